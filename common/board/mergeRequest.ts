@@ -26,4 +26,6 @@ export interface PromotionResult {
   /** Why nothing was merged, or why the merge isn't on the record. */
   note?: string;
   warning?: string;
+  /** A command that the warning tells to run, for the operator's terminal. */
+  remedy?: string;
 }

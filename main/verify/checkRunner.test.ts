@@ -201,6 +201,19 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
   expect(await shell(script)).toMatchObject({ kind: isStillMissing ? "infra" : "fail" });
 });
 
+it("excuses a check for want of a new package only if it says that something is missing", async () => {
+  const { write } = repositoryAt(copy);
+  write({ "package.json": '{"dependencies":{"a":"1","b":"1"}}', "node_modules/a/index.js": "" });
+  const remedy = `cd "${copy}" && npm install --no-package-lock`;
+  const lacking = "echo 'Error: Could not resolve \"b\"'; exit 1";
+  expect(await shell(lacking)).toMatchObject({ kind: "infra", remedy });
+  const hint = expect.stringMatching(/^This copy lacks packages\. If the check needs them, run/);
+  expect(await shell("echo 1 failed; exit 1")).toMatchObject({ kind: "fail", remedy, hint });
+  write({ "node_modules/b/index.js": "" });
+  const complete = await shell(lacking);
+  expect([complete.kind, complete.hint]).toEqual(["fail", undefined]);
+});
+
 it("tells how to get the packages of the part that a check names, and excuses no failure", async () => {
   const { git, write } = repositoryAt(copy);
   git("init", "--quiet");

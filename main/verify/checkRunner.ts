@@ -36,7 +36,7 @@ import { missingSettingsOf } from "./missing/missingSettings.js";
 import {
   type EndedCheck,
   foundNoTests,
-  installOfPart,
+  installToTry,
   missingToolOf,
 } from "./missing/missingTools.js";
 import { prepareEnvironment } from "./surroundings/copyEnvironment.js";
@@ -159,7 +159,7 @@ async function runToOutcome(
   const ended = { folder: workspace, command, exitCode, output, pythons };
   const lacking = await toolOutcome(name, ended, output);
   if (lacking) return lacking;
-  const packages = await installOfPart(ended);
+  const packages = await installToTry(ended);
   if (packages) {
     const hint = missingPackagesHint(packages);
     return { kind: "fail", exitCode, outputTail: output, hint, remedy: remedyOf(packages) };

@@ -64,3 +64,19 @@ export function CopyLink({ text, title, children }: CopyProps) {
     </LinkButton>
   );
 }
+
+interface WarningProps {
+  warning?: string | undefined;
+  /** The commands that it names. */
+  remedy?: string | undefined;
+}
+
+/** What didn't go well although the act itself succeeded. */
+export function SavedWarning({ warning, remedy }: WarningProps) {
+  if (!warning) return null;
+  return (
+    <p className="pending">
+      {warning} {remedy && <CopyLink text={remedy}>copy command</CopyLink>}
+    </p>
+  );
+}

@@ -8,7 +8,7 @@ import { lastRunText, readingReturnText, runOutcome } from "../runs/runOutcome.j
 import { runStates } from "../runs/runStates.js";
 import { useRuns } from "../runs/useRuns.js";
 import type { RunContext, StartAgent, StartPhase, StartRequest } from "./acts/startLane.js";
-import { CopyLink } from "./GitCommands.js";
+import { SavedWarning } from "./GitCommands.js";
 import { HandoffInstructions } from "./HandoffInstructions.js";
 import { runAgainLabel, runAgainTitle } from "./RunAgain.js";
 import { StartRefusalNote } from "./StartRefusalNote.js";
@@ -75,7 +75,7 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
       ) : (
         <p role="status">{receiptText(run, agent)}</p>
       )}
-      <StartWarning warning={warning} remedy={isRunning ? undefined : run.remedy} />
+      <SavedWarning warning={warning} remedy={isRunning ? undefined : run.remedy} />
       {canRun && (
         <Button
           kind={isSecond || isRunning ? "plain" : "primary"}
@@ -96,15 +96,6 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
   );
 }
 
-function StartWarning({ warning, remedy }: Pick<RunContext, "warning" | "remedy">) {
-  if (!warning) return null;
-  return (
-    <p className="pending">
-      {warning} {remedy && <CopyLink text={remedy}>copy command</CopyLink>}
-    </p>
-  );
-}
-
 interface HandOverProps extends Pick<Props, "phase" | "isSecond" | "onRun"> {
   getsNewWords: boolean;
 }
@@ -116,7 +107,7 @@ function HandOver({ phase, isSecond, onRun, getsNewWords }: HandOverProps) {
   return (
     <>
       {!run.resumed && <p role="status">{receiptText(run, agent)}</p>}
-      <StartWarning {...run} />
+      <SavedWarning warning={run.warning} remedy={run.remedy} />
       {getsNewWords ? (
         <>
           <p>Its instructions lack what you said or changed since they were written.</p>

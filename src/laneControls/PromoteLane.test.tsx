@@ -26,6 +26,8 @@ test("merges refused work if a reason is given, and shows what was recorded", as
     overrideRecorded: true,
     gateGreen: false,
     chainRecorded: true,
+    warning: "Saved, but your folder lacks new packages.",
+    remedy: "npm install",
   };
   const promoteLane = vi
     .fn(async () => merged)
@@ -56,6 +58,7 @@ test("merges refused work if a reason is given, and shows what was recorded", as
   await screen.findByText(
     "Landed cv/claude/TASK-0042 → main · merge 0123456789 · chain-recorded · with recorded override",
   );
+  screen.getByRole("button", { name: "copy command" });
   expect(promoteLane).toHaveBeenLastCalledWith({
     ...lane,
     repoPath: "/shop",

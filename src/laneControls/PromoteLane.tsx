@@ -6,7 +6,7 @@ import { isWebShell } from "../lib/bridge.js";
 import { type LanePlace, laneAct, useLaneAct } from "./acts/laneActs.js";
 import { laneDrafts } from "./acts/laneDraftForms.js";
 import { mergeCommand, mergedText, promoteLane } from "./acts/mergeLane.js";
-import { CopyLink } from "./GitCommands.js";
+import { CopyLink, SavedWarning } from "./GitCommands.js";
 import { ReasonForm } from "./ReasonForm.js";
 import { StashCommands } from "./StashCommands.js";
 
@@ -54,7 +54,7 @@ function Promotion({
           {mergedText(result)}
         </p>
         {result.merged && !result.chainRecorded && <p className="pending">{result.note}</p>}
-        {result.warning && <p className="pending">{result.warning}</p>}
+        <SavedWarning warning={result.warning} remedy={result.remedy} />
         {mayHaveStashed && <StashCommands repoPath={repoPath} />}
       </div>
     );

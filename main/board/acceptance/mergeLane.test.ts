@@ -607,6 +607,24 @@ test("a project with a submodule goes from start to merge as the warnings say", 
   expect(shop.git("status", "--porcelain")).toBe("");
 });
 
+test("a merge that lists new packages tells once how to get them", async () => {
+  const { shop, copy, target, request, dispatch } = await verifiedWork();
+  const merge = async () => {
+    await verifyReturnedPacket(target);
+    return await promoteLaneBranch(request);
+  };
+  shop.write({ "web/node_modules/a/index.js": "" });
+  copy.commit({ "web/package.json": '{"dependencies":{"a":"1","b":"1"}}' });
+  const remedy = `cd "${shop.top}/web" && npm install`;
+  const warning = `Saved, but your folder lacks new packages. Run “${remedy}”.`;
+  expect(await merge()).toMatchObject({ merged: true, chainRecorded: true, warning, remedy });
+
+  await dispatch();
+  copy.commit({ "more.txt": "more\n" });
+  const next = await merge();
+  expect([next.merged, next.warning]).toEqual([true, undefined]);
+});
+
 test("a branch that an agent moved is put back before anything else is advised", async () => {
   const { shop, copy, request } = await verifiedWork();
   shop.commit({ "a.txt": "mine\n" });

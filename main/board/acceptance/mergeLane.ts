@@ -7,6 +7,7 @@ import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { requireString, singleLine } from "../../../common/lib/signalText.js";
 import { PRODUCT_NAME } from "../../../common/product.js";
+import { commandInWords } from "../../../common/repository/toldCommand.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { fastForward, movedText, requireUnmoved } from "../../merging/fastForward.js";
 import { commitMerge } from "../../merging/mergeCommit.js";
@@ -26,6 +27,7 @@ import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { containsCommit } from "../../repository/git/containsCommit.js";
 import { workTreeAround } from "../../repository/git/folders.js";
+import { newPackagesInstall } from "../../verify/missing/packageInstall.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
@@ -99,10 +101,12 @@ export async function promoteLaneBranch(
     if ("merged" in decided) return decided;
     const { merge, plan, message } = decided;
     const commit = await commitMerge(merge, plan, { message, left });
-    return await locked(async (promotion) => {
+    const lackedBefore = await newPackagesInstall(merge.repository);
+    const result = await locked(async (promotion) => {
       left.throwIfAborted();
       return await arrive(promotion, decided, commit);
     });
+    return lackedBefore ? result : await withNewPackages(result, merge.repository);
   });
 }
 
@@ -204,6 +208,19 @@ async function arrive(
 /** Git leaves the folders of submodules as they are, and `commit -a` would then move them back. */
 function submodulesText(names: readonly string[]): string {
   return `${SAVED_PREFIX}${namesInWords(names)} in your folder isn't at the merged commit yet. Run “git submodule update” there before you commit anything else.`;
+}
+
+/** Tells how the operator's folder gets the packages that came with a merge. */
+async function withNewPackages(
+  result: PromotionResult,
+  repository: string,
+): Promise<PromotionResult> {
+  const install = await newPackagesInstall(repository);
+  if (install === null) return result;
+  return withLandedWarning(
+    { ...result, ...(install.folder === null && { remedy: install.text }) },
+    `${SAVED_PREFIX}your folder lacks new packages. Run ${commandInWords(install)}.`,
+  );
 }
 
 function nothingMerged(

@@ -209,7 +209,7 @@ export async function bindAgentCopy(
     submodules &&
       `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run ${commandInWords(submodules)} before its checks.`,
     operatorsInstall &&
-      `${SAVED_PREFIX}the isolated copy lacks the project's packages, and its agent can't install them. Run ${commandInWords(operatorsInstall)} first, so that the tests can run.`,
+      `${SAVED_PREFIX}the isolated copy lacks packages of the project, and its agent can't install them. Run ${commandInWords(operatorsInstall)} first, so that the tests can run.`,
   );
   const remedy = [submodules, operatorsInstall].flatMap((command) =>
     command?.folder === null ? [command.text] : [],

@@ -311,7 +311,9 @@ function workspaceLines({ copy }: BriefInput): string[] {
         ]
       : []),
     ...(install
-      ? [`The project's packages aren't installed here. Run \`${install}\` in the workspace first.`]
+      ? [
+          `The project's packages aren't all installed here. Run \`${install}\` in the workspace first.`,
+        ]
       : []),
     ...(conflict ? [conflictLine(conflict)] : []),
     ...(laterChecks

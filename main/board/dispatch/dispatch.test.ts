@@ -589,8 +589,8 @@ test("an agent installs the packages that its copy lacks, unless it can't or may
   // The operator is asked about these only before the run.
   const claude = await sentTo("Claude Code");
   expect(claude.warning).toBeUndefined();
-  // Without the second option, pnpm would link to files of the operator's other projects.
-  const install = "pnpm install --frozen-lockfile --config.package-import-method=clone-or-copy";
+  // Without the option, pnpm would link to files of the operator's other projects.
+  const install = "pnpm install --config.package-import-method=clone-or-copy";
   expect(claude.brief).toContain(`Run \`${install}\` in the workspace first.`);
   setRunConsentStorePath(folder.path);
   onTestFinished(() => setRunConsentStorePath(""));

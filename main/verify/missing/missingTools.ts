@@ -13,7 +13,13 @@ import { askGit } from "../../repository/git/runner.js";
 import { NOT_RECOGNIZED_CHARS, resolveCheckSpawn } from "../checkLaunch.js";
 import { cmdExtensions } from "../checkProgram.js";
 import { checkInputKind } from "../inputs/checkInputKeys.js";
-import { missingPackagesOf, missingPackagesOfPart, otherInstallOf } from "./packageInstall.js";
+import {
+  lacksNewPackages,
+  missingPackagesOf,
+  missingPackagesOfPart,
+  otherInstallOf,
+  packageInstallOf,
+} from "./packageInstall.js";
 
 /**
  * Recognises checks that failed only because something isn't installed. A new copy holds the
@@ -71,18 +77,19 @@ export async function missingToolOf(
   const isLacking = packages !== null && (program !== null || LACKS_PACKAGES.test(output));
   const isMissing = exitCode === SHELL_FOUND_NOTHING && program !== null;
   if (isLacking || isMissing) {
-    return { name: program, install: packages?.told ?? (await installOfPart(ended)) };
+    return { name: program, install: packages?.told ?? (await installToTry(ended)) };
   }
   const submodule = (await emptySubmodules(folder)).find((name) => isNamed(name, folder, output));
   return submodule === undefined ? null : { name: submodule, install: fetchSubmodules(folder) };
 }
 
 /**
- * Brings the packages of the part that a check names, if it may have needed them. Their absence
+ * Brings new packages, or those of the part that a check names, if it may have needed them. Their absence
  * excuses no failed check, since tests of other parts can say such words too.
  */
-export async function installOfPart(ended: EndedCheck): Promise<ToldCommand | null> {
+export async function installToTry(ended: EndedCheck): Promise<ToldCommand | null> {
   const { folder, command, output } = ended;
+  if (await lacksNewPackages(folder)) return (await packageInstallOf(folder)).told;
   const program = programNotFound(output);
   // Package managers print what they start. Programs that others start don't lie in packages.
   const isStarted = (line: string) =>
@@ -107,10 +114,11 @@ export function foundNoTests({ exitCode, output }: Pick<EndedCheck, "exitCode" |
   return exitCode === NO_TESTS && /\bno tests ran\b|\b\d+ deselected\b/i.test(output);
 }
 
-/** What Node.js, Yarn and pnpm say when nothing is installed. */
+/** What Node.js, its package managers and bundlers say when something isn't installed. */
 const LACKS_PACKAGES = new RegExp(
   [
-    "\\bCannot find (?:module|package)\\b",
+    "\\bCannot find (?:module|package|type definition file)\\b",
+    "\\b(?:[Ff]ailed to|Can't|Could not) resolve (?:import )?[\"']",
     "Couldn't find the node_modules state file",
     "doesn't seem to have been installed",
     "node_modules missing, did you mean to install\\?",

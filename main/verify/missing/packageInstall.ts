@@ -1,7 +1,10 @@
 import { existsSync } from "node:fs";
+import { lstat } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject } from "../../../common/lib/json.js";
+import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../../common/lib/json.js";
 import { type ToldCommand, toldCommand } from "../../../common/repository/toldCommand.js";
+import type { PackageManager } from "../../../common/verify/sourceScan.js";
+import { readRegularFile } from "../../platform/regularFiles.js";
 import { foldersWith } from "../../repository/git/foldersWith.js";
 import { readPackage, type SourcePackage } from "../../sources/packageManager.js";
 
@@ -14,17 +17,18 @@ interface PackageInstall {
 }
 
 export async function packageInstallOf(folder: string): Promise<PackageInstall> {
-  return installOf(await readPackage(folder), folder);
+  return await installOf(await readPackage(folder), folder);
 }
 
 /** Null if the copy lists no packages. */
 export async function listedPackagesOf(folder: string): Promise<PackageInstall | null> {
   const found = await readPackage(folder);
-  const { dependencies, devDependencies } = found.packageJson;
-  const isListed = [dependencies, devDependencies].some(
-    (listed) => isJsonObject(listed) && Object.keys(listed).length > 0,
-  );
-  return isListed || installsParts(found, folder) ? installOf(found, folder) : null;
+  const isListed = packagesIn(found.packageJson).length > 0;
+  return isListed || installsParts(found, folder) ? await installOf(found, folder) : null;
+}
+
+function packagesIn({ dependencies, devDependencies }: JsonObject): string[] {
+  return [dependencies, devDependencies].flatMap((listed) => Object.keys(membersOf(listed)));
 }
 
 /** An installation also brings the packages of the project's parts, and links these to each other. */
@@ -33,12 +37,48 @@ function installsParts({ packageJson }: SourcePackage, folder: string): boolean 
   return workspaces !== undefined || existsSync(path.join(folder, "pnpm-workspace.yaml"));
 }
 
-/** Null if the copy lists no packages, or has some. */
+/** Null if the copy lists no packages, or has them all. */
 export async function missingPackagesOf(folder: string): Promise<PackageInstall | null> {
   // Yarn can keep packages elsewhere and notes them in this file.
   const places = ["node_modules", ".pnp.cjs"];
   const hasSome = places.some((name) => existsSync(path.join(folder, name)));
-  return hasSome ? null : await listedPackagesOf(folder);
+  return hasSome && !(await lacksNewPackages(folder)) ? null : await listedPackagesOf(folder);
+}
+
+/**
+ * Whether some of the listed packages are installed, and others aren't. Without any, they lie elsewhere,
+ * as they can with Yarn and Docker. Through a link, an installation would change another folder.
+ */
+export async function lacksNewPackages(folder: string): Promise<boolean> {
+  const entryAt = (name: string) => lstat(path.join(folder, name)).catch(() => null);
+  if (!(await entryAt("node_modules"))?.isDirectory()) return false;
+  const found = await findPackages(folder, async (name) => (await entryAt(name)) !== null);
+  return found.includes(true) && found.includes(false);
+}
+
+/**
+ * Whether each package is there that the project or an installed part of it lists. `isThere` gets names
+ * such as `node_modules/a`.
+ */
+async function findPackages(
+  folder: string,
+  isThere: (name: string) => Promise<boolean>,
+): Promise<boolean[]> {
+  const isAnyThere = async (...names: string[]) =>
+    (await Promise.all(names.map(isThere))).includes(true);
+  const isWhole = installsParts(await readPackage(folder), folder);
+  const parts = isWhole ? await foldersWith(folder, "package.json") : [];
+  const found: boolean[] = [];
+  for (const part of new Set([".", ...parts])) {
+    const { packageJson } = await readPackage(path.join(folder, part));
+    const own = path.posix.join(part, "node_modules");
+    // An installation links to each part, or gives it a folder of its own.
+    const isInstalled = part === "." || (await isAnyThere(own, `node_modules/${packageJson.name}`));
+    for (const name of isInstalled ? packagesIn(packageJson) : []) {
+      found.push(await isAnyThere(`node_modules/${name}`, `${own}/${name}`));
+    }
+  }
+  return found;
 }
 
 /** The same for a part of the project that is installed by itself, such as `backend`. */
@@ -75,50 +115,70 @@ const WITHOUT_VENDOR =
   /^(?=.*(?:not (?:be )?found|o such file|(?:not|to) open|Failed opening|ENOENT|missing)).*\bvendor[\\/](?:autoload\.php|(?:\S+[\\/])?bin\b)|["']vendor\\(?:\S+\\)?bin\\[^"'\s]+["']|^Script .+ handling the \S+ event returned with error code 127$/m;
 const WITHOUT_DEPS = /\bthe dependency is not available\b|^Could not find Hex\b/m;
 
-/** Both would link to files of the operator's other projects, which an agent could then change. */
-const PNPM_OPTIONS = "--frozen-lockfile --config.package-import-method=clone-or-copy";
-const BUN_OPTIONS = "--frozen-lockfile --backend=copyfile";
+/**
+ * With these, nothing links to files of the operator's other projects, which an agent could then change.
+ */
+const OPTIONS_IN_COPY: Partial<Record<PackageManager, string>> = {
+  pnpm: " --config.package-import-method=clone-or-copy",
+  bun: " --backend=copyfile",
+};
 
-/** None of these commands may write a lock file, because that would count as the agent's work. */
-function installOf({ packageManager }: SourcePackage, folder: string): PackageInstall {
-  const install = (command: string, onWindows?: (quoted: string) => string) => ({
-    command,
-    told: inFolder(folder, command, onWindows),
-  });
-  switch (packageManager) {
-    case "pnpm":
-      return install(
-        `pnpm install ${PNPM_OPTIONS}`,
-        (place) => `pnpm --dir ${place} install ${PNPM_OPTIONS}`,
-      );
-    case "bun":
-      return install(
-        `bun install ${BUN_OPTIONS}`,
-        (place) => `bun install --cwd ${place} ${BUN_OPTIONS}`,
-      );
-    case "yarn":
-      return install("yarn install");
-    default: {
-      const words = existsSync(path.join(folder, "package-lock.json"))
-        ? "ci"
-        : "install --no-package-lock";
-      return install(`npm ${words}`, (place) => `npm --prefix ${place} ${words}`);
-    }
+/**
+ * A written lock file would count as the agent's work. So these commands write one only if the agent has
+ * listed packages, and then it belongs to that.
+ */
+async function installOf(
+  { packageManager }: SourcePackage,
+  folder: string,
+): Promise<PackageInstall> {
+  const isNpm = packageManager === "npm" || packageManager === "unknown";
+  const command = isNpm
+    ? `npm ${await npmWords(folder)}`
+    : `${packageManager} install${OPTIONS_IN_COPY[packageManager] ?? ""}`;
+  return { command, told: inFolder(folder, command) };
+}
+
+/** `npm ci` refuses to install what the lock file lacks. Its first version lists them in another way. */
+async function npmWords(folder: string): Promise<string> {
+  const file = path.join(folder, "package-lock.json");
+  if (!existsSync(file)) return "install --no-package-lock";
+  const { packages } = membersOf(parseJson(await readRegularFile(file, "utf8").catch(() => "")));
+  if (!isJsonObject(packages)) return "ci";
+  const found = await findPackages(folder, async (name) => Object.hasOwn(packages, name));
+  return found.includes(false) ? "install" : "ci";
+}
+
+/** Brings what the operator's own folder, or a part of it, lacks of new packages. Null if it is nothing. */
+export async function newPackagesInstall(folder: string): Promise<ToldCommand | null> {
+  const isWhole = installsParts(await readPackage(folder), folder);
+  const parts = isWhole ? [] : await foldersWith(folder, "package.json");
+  for (const part of new Set([".", ...parts])) {
+    const place = path.join(folder, part);
+    if (!(await lacksNewPackages(place))) continue;
+    const { packageManager } = await readPackage(place);
+    return inFolder(place, `${packageManager === "unknown" ? "npm" : packageManager} install`);
   }
+  return null;
 }
 
 const IS_WINDOWS = process.platform === "win32";
+
+/** With these options, a command works from any folder. */
+const FOLDER_OPTIONS: Readonly<Record<string, string>> = {
+  npm: "--prefix",
+  pnpm: "--dir",
+  bun: "--cwd",
+};
 
 /**
  * Only in the folder itself does Yarn find out which of its versions the project uses, and npm which
  * settings the whole machine has. On Windows, no separator works in both shells.
  */
-function inFolder(
-  folder: string,
-  command: string,
-  onWindows = (place: string) => `cd ${place}; ${command}`,
-): ToldCommand {
-  return toldCommand(folder, command, (place) =>
-    IS_WINDOWS ? onWindows(place) : `cd ${place} && ${command}`,
-  );
+function inFolder(folder: string, command: string): ToldCommand {
+  const [program = ""] = command.split(" ");
+  const option = FOLDER_OPTIONS[program];
+  return toldCommand(folder, command, (place) => {
+    if (!IS_WINDOWS) return `cd ${place} && ${command}`;
+    return option ? `${command} ${option} ${place}` : `cd ${place}; ${command}`;
+  });
 }

@@ -1,0 +1,61 @@
+import { mkdirSync, symlinkSync } from "node:fs";
+import path from "node:path";
+import { expect, it, onTestFinished } from "vitest";
+import { makeTestFolder, makeTestRepository } from "../../repository/testing/testRepository.js";
+import { missingPackagesOf } from "./packageInstall.js";
+
+const LISTED = { "package.json": '{"dependencies":{"a":"1"},"devDependencies":{"@x/b":"1"}}' };
+const lock = (...names: string[]) => {
+  const packages = Object.fromEntries(names.map((name) => [name, {}]));
+  return { "package-lock.json": JSON.stringify({ packages }) };
+};
+const LOCKED = { ...LISTED, ...lock("node_modules/a", "node_modules/@x/b") };
+const PARTS = {
+  "package.json": '{"workspaces":["web"],"devDependencies":{"a":"1"}}',
+  "web/package.json": '{"name":"@shop/web","dependencies":{"b":"1"}}',
+  // An installation brings nothing for this one.
+  "samples/package.json": '{"name":"sample","dependencies":{"a":"1","c":"1"}}',
+};
+const TOP_LOCKED = ["node_modules/a", "node_modules/@shop/web"];
+
+it.each<[what: string, files: Record<string, string>, installed: string[], command: string | null]>(
+  [
+    ["nothing", LISTED, ["a", "@x/b"], null],
+    ["all packages", LOCKED, [], "npm ci"],
+    ["one that is locked", LOCKED, ["a"], "npm ci"],
+    ["one that isn't", { ...LISTED, ...lock("node_modules/a") }, ["a"], "npm install"],
+    ["one, with an old lock file", { ...LISTED, "package-lock.json": "{}" }, ["a"], "npm ci"],
+    ["one, without a lock file", LISTED, ["a"], "npm install --no-package-lock"],
+    ["what lies elsewhere", LISTED, [".cache"], null],
+    ["nothing in its parts", PARTS, ["a", "b", "@shop/web"], null],
+    ["one of a part", { ...PARTS, ...lock(...TOP_LOCKED) }, ["a", "@shop/web"], "npm install"],
+    [
+      "one of a part that is locked",
+      { ...PARTS, ...lock(...TOP_LOCKED, "web/node_modules/b") },
+      ["a", "@shop/web"],
+      "npm ci",
+    ],
+  ],
+)("knows how a copy gets its packages if it lacks %s", async (_what, files, installed, command) => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const { top } = makeTestRepository(path.join(folder.path, "shop"), files);
+  for (const name of installed)
+    mkdirSync(path.join(top, "node_modules", name), { recursive: true });
+  expect((await missingPackagesOf(top))?.command ?? null).toBe(command);
+});
+
+it("advises no installation through a link, nor for a neighbour that isn't there", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const made = (name: string) => makeTestRepository(path.join(folder.path, name), LISTED).top;
+  const [own, linked] = [made("own"), made("linked")];
+  const packages = path.join(own, "node_modules");
+  mkdirSync(path.join(packages, "a"), { recursive: true });
+  symlinkSync(packages, path.join(linked, "node_modules"));
+  expect(await missingPackagesOf(linked)).toBeNull();
+  expect(await missingPackagesOf(own)).not.toBeNull();
+  mkdirSync(path.join(packages, "@x"));
+  symlinkSync("../../../neighbour", path.join(packages, "@x/b"));
+  expect(await missingPackagesOf(own)).toBeNull();
+});
