@@ -3,13 +3,13 @@ import { once } from "node:events";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { RefusalError } from "../common/lib/refusals.js";
 import { createDesktop } from "../main/platform/browser/createDesktop.js";
 import { findBrowser } from "../main/platform/browser/findBrowser.js";
 import { messageBoxPage } from "../main/platform/browser/messageBox.js";
 import { PICKER_SIZE, pickerPage } from "../main/platform/browser/pickerPage.js";
-import type { AppWindow, Desktop } from "../main/platform/desktop.js";
+import type { AppWindow, Desktop, Holdable } from "../main/platform/desktop.js";
 import { type Machine, openMachine, waitFor } from "./machine.js";
 
 /** Tests the desktop layer alone, with a page that only sends requests. */
@@ -163,18 +163,47 @@ test("brings an open dialog back when its window gets the focus, which returns t
     return window.isFocused();
   });
   let turned = false;
-  window.on("focused", () => (turned = true));
-  let end = () => {};
-  const box = { kind: "information", title: "Wait", message: "Not yet", buttons: ["OK"] } as const;
-  const over = new Promise<void>((resolve) => (end = resolve));
-  const answer = desktop.dialogs.showMessage({ ...box, cancelButton: 0, over });
+  onTestFinished(window.on("focused", () => (turned = true)));
+  const { end, answer } = openDialog();
   await waitFor("the dialog", () => !window.isFocused());
-  window.focus();
-  await waitFor("the dialog again", () => turned && !window.isFocused());
+  await waitFor("the dialog again", () => {
+    // While the dialog is still opening, it can take the focus first.
+    if (!turned) window.focus();
+    return turned && !window.isFocused();
+  });
   end();
   await answer;
   await waitFor("the window again", () => window.isFocused());
 });
+
+test("shows the dialog again when its window's X is pressed", async () => {
+  let presses = 0;
+  const hold = (close: Holdable) => {
+    presses += 1;
+    close.hold();
+  };
+  onTestFinished(window.on("closing", hold));
+  const { end, answer } = openDialog();
+  await waitFor("the dialog", () => !window.isFocused());
+  for (const press of [1, 2, 3]) {
+    window.focus();
+    await window.evaluate("close()");
+    await waitFor("the question about closing", () => presses === press);
+    await delay(500);
+    await waitFor("the dialog again", () => !window.isFocused(), 5000);
+  }
+  end();
+  await answer;
+});
+
+/** Opens a dialog that stays until `end`, or until the test has finished. */
+function openDialog(): { end(): void; answer: Promise<number> } {
+  let end = () => {};
+  const over = new Promise<void>((resolve) => (end = resolve));
+  onTestFinished(end);
+  const box = { kind: "information", title: "Wait", message: "Not yet", buttons: ["OK"] } as const;
+  return { end, answer: desktop.dialogs.showMessage({ ...box, cancelButton: 0, over }) };
+}
 
 test("remembers the size of a window from before it was maximized", async () => {
   const before = window.normalBounds();

@@ -73,7 +73,8 @@ export async function openAppWindow(
   let focused = false;
   let destroyed = false;
   let agreedToClose = false;
-  let hasDialog = false;
+  /** Shows the dialog for which the window waits. */
+  let turnToDialog: (() => void) | undefined;
   let hearNewWindow: (address: string) => void = () => {};
 
   // Requests
@@ -95,6 +96,9 @@ export async function openAppWindow(
         break;
       case "key":
         keys[message[1]]?.run();
+        break;
+      case "pressedInVain":
+        turnToDialog?.();
         break;
       case "newWindow":
         hearNewWindow(message[1]);
@@ -131,6 +135,8 @@ export async function openAppWindow(
       (async () => {
         const accept = type !== "beforeunload" || navigation.isLeaving() || (await askToClose());
         await session.send("Page.handleJavaScriptDialog", { accept });
+        // The question about closing has brought the window before the dialog.
+        turnToDialog?.();
       })(),
     );
   });
@@ -250,17 +256,17 @@ export async function openAppWindow(
       block(turnTo) {
         const block = () => messages.push(["blocked", true]);
         block();
-        hasDialog = true;
+        turnToDialog = turnTo;
         const stops = [events.on("focused", turnTo), events.on("loaded", block)];
         return () => {
           for (const stop of stops) stop();
           messages.push(["blocked", false]);
-          hasDialog = false;
+          turnToDialog = undefined;
           // Otherwise some window managers leave the keyboard with no page at all. The closing dialog
           // can still take it away again.
           window.focus();
           setTimeout(() => {
-            if (!focused && !hasDialog) window.focus();
+            if (!focused && !turnToDialog) window.focus();
           }, FOCUS_AGAIN_MS).unref();
         };
       },

@@ -10,6 +10,7 @@ export type PageMessage =
   | [kind: "request", id: number, channel: string, payloads: unknown[]]
   | [kind: "send", channel: string, payloads: unknown[]]
   | [kind: "key", index: number]
+  | [kind: "pressedInVain"]
   | [kind: "newWindow", address: string]
   | [kind: "noticeClicked" | "noticeClosed", id: string]
   | [kind: "state", state: PageState];
@@ -55,7 +56,7 @@ export function pageScript({ binding, mark, keys, bridge }: PageScriptOptions): 
     const send = globalThis[${JSON.stringify(binding)}];
     delete globalThis[${JSON.stringify(binding)}];
     const tell = (message) => send(codec.encode(message));
-    const block = (${createBlock})();
+    const block = (${createBlock})(tell);
     const { transport, deliver } = (${createPageTransport})(codec, tell, block);
     console.debug(${JSON.stringify(mark)}, deliver);
     (${takeShortcuts})(tell, ${JSON.stringify(keys)}, ${process.platform === "darwin"});
@@ -79,7 +80,7 @@ export function tamePageScript(): string {
  * While a dialog is open, its window takes no clicks and no keys. It still gets the focus, which
  * brings the dialog back. Comes before all other listeners.
  */
-function createBlock(): (blocked: boolean) => void {
+function createBlock(tell: (message: PageMessage) => void): (blocked: boolean) => void {
   let isBlocked = false;
   const pressed = ["pointerdown", "pointerup", "mousedown", "mouseup", "click", "auxclick"];
   for (const type of [...pressed, "contextmenu", "keydown", "keyup", "beforeinput", "drop"]) {
@@ -87,6 +88,7 @@ function createBlock(): (blocked: boolean) => void {
       if (!isBlocked) return;
       event.preventDefault();
       event.stopImmediatePropagation();
+      if (type === "pointerdown" || type === "keydown") tell(["pressedInVain"]);
     };
     addEventListener(type, drop, true);
   }

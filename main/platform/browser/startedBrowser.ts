@@ -28,8 +28,9 @@ export interface StartedBrowser {
 const END_TIME_MS = 5000;
 
 /**
- * On Wayland, KDE centres a window in its first size, and nothing moves it afterwards. With this one,
- * the main window then fits a common display, and dialogs stay readable on a small one.
+ * On Wayland, KDE centres a window in its first size, and nothing moves it afterwards. On X11, one
+ * that is first higher than the display keeps that height. With this size, the main window fits a
+ * common display, and dialogs stay readable on a small one.
  */
 const FIRST_SIZE_ON_KDE = { width: 1300, height: 800 };
 /** What KDE's panel and the title bar of a window need. */
@@ -48,7 +49,7 @@ export function keepBrowser(
     // If the browser couldn't use its folder, it would use that of the user's own browser.
     makeDataFolder(path.dirname(options.profileFolder), path.basename(options.profileFolder));
     const program = browserProgram();
-    const firstSize = isKdeOnWayland() ? FIRST_SIZE_ON_KDE : undefined;
+    const firstSize = isKde() ? FIRST_SIZE_ON_KDE : undefined;
     let browser = await startBrowser({ ...options, program, firstSize });
     areas = await readWorkAreas(browser);
     // Only a running browser knows the display, and only a new one takes another size.
@@ -108,9 +109,8 @@ export function endWithin(timeMs: number, { ended }: Browser): Promise<BrowserEn
   return Promise.race([ended, pause(timeMs, { ref: false }).then(() => undefined)]);
 }
 
-function isKdeOnWayland(): boolean {
-  const { WAYLAND_DISPLAY, XDG_CURRENT_DESKTOP = "" } = process.env;
-  return Boolean(WAYLAND_DISPLAY) && XDG_CURRENT_DESKTOP.split(":").includes("KDE");
+function isKde(): boolean {
+  return (process.env.XDG_CURRENT_DESKTOP ?? "").split(":").includes("KDE");
 }
 
 function browserProgram(): string {
