@@ -122,7 +122,7 @@ export function missingToolProblem(
 /** For a check that failed, and may have needed a file that git leaves out of copies. */
 export function missingSettingsHint({ name, repository, copy, command }: MissingSettings): string {
   const advice = command === null ? `copy it from ${repository} to ${copy}` : `run “${command}”`;
-  return `This copy lacks ${name}, because git ignores it. If the check needs it, ${advice} and check again. The agent can read the file then.`;
+  return `This copy lacks ${name}, because git ignores it. If the check needs it, ${advice} and check again. The agent can read the file then, and checks use what it names, such as a database.`;
 }
 
 /** For a check that failed, and may have needed packages of a part of the project. */

@@ -16,7 +16,7 @@ let own: TestRepository;
 let copy: TestRepository;
 beforeEach(() => {
   folder = makeTestFolder();
-  const ignored = ".env\n.env.*\n!.env.example\n*.key\nnode_modules\n";
+  const ignored = ".env\n.env.*\n!.env.example\n*.key\nnode_modules\nconfig.py\n*_pb2.py\n";
   const files = { ".gitignore": ignored, ".env.example": "DATABASE_URL=", "backend/app.js": "" };
   own = makeTestRepository(path.join(folder.path, "my shop"), files);
   const place = path.join(folder.path, "my shop-worktrees", "codex-TASK-1");
@@ -59,7 +59,7 @@ it.each<[output: string, lacks: string]>([
     remedy: command,
   });
   expect(hint).toBe(
-    `This copy lacks ${lacks}, because git ignores it. If the check needs it, run “${command}” and check again. The agent can read the file then.`,
+    `This copy lacks ${lacks}, because git ignores it. If the check needs it, run “${command}” and check again. The agent can read the file then, and checks use what it names, such as a database.`,
   );
 
   execFileSync("sh", ["-c", command], { cwd: "/" });
@@ -86,6 +86,18 @@ it("offers the file of the part that was tested", async () => {
   expect(await lacks(`at ${copy.top}/backend/app.js:1\nopen '.env'`)).toBe("backend");
   expect(await lacks(`at ${copy.top}/backend/app.js:1\nDATABASE_URL not found`)).toBe("backend");
   expect(await lacks(`at backend/app.js:1\nopen '${copy.top}/app/.env'`)).toBe("app");
+});
+
+it("offers Python's settings, and neither generated code nor a stranger's package of that name", async () => {
+  own.write({ "backend/config.py": "KEY = 1", "config_pb2.py": "", "node_modules/six/six.py": "" });
+  copy.write({ "backend/app.py": "" });
+  const lacks = (module: string) => says(`ModuleNotFoundError: No module named '${module}'`);
+  const remedy = expect.stringContaining(`cp "${own.top}/backend/config.py"`);
+  expect(await lacks("config")).toMatchObject({ kind: "fail", remedy });
+  expect(await lacks("backend.config")).toMatchObject({ kind: "fail", remedy });
+  const generated = await lacks("config_pb2");
+  expect([generated.kind, generated.hint]).toEqual(["fail", undefined]);
+  expect(await lacks("six")).toMatchObject({ kind: "infra" });
 });
 
 it("offers no command that leads out of the copy", async () => {

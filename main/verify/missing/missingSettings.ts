@@ -2,16 +2,17 @@ import { lstat, readdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { isSecretFile } from "../../../common/lib/secretFileNames.js";
 import { quotedForShell } from "../../../common/repository/toldCommand.js";
-import { ignoredSecrets } from "../../copies/ignoredSecrets.js";
+import { ignoredModules, ignoredSecrets } from "../../copies/ignoredSecrets.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { realOrResolved } from "../../platform/paths.js";
 import { readRegularFileUpTo } from "../../platform/regularFiles.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
-import { isNamed } from "./missingTools.js";
+import { isNamed, modulesNotFound } from "./missingTools.js";
 
 /**
- * Finds the file with passwords or keys, such as `.env`, that a failed check may have needed. Git
- * ignores it, so a copy has none. Whether that was the cause, only the operator can tell.
+ * Finds the file with passwords or keys, such as `.env` or Python's `config.py`, that a failed check
+ * may have needed. Git ignores it, so a copy has none. Whether that was the cause, only the operator
+ * can tell.
  */
 
 interface FailedCheck {
@@ -45,7 +46,9 @@ export async function missingSettingsOf(check: FailedCheck): Promise<MissingSett
   const isSaid = (name: string) => isNamed(name, copy.replaceAll("\\", "/"), output);
 
   const lacked: { name: string; settings: readonly string[] }[] = [];
-  for (const name of await ignoredSecrets(repository)) {
+  const unfound = modulesNotFound(output).filter((module) => SETTINGS_MODULE.test(module));
+  const modules = await ignoredModules(repository, unfound);
+  for (const name of [...modules, ...(await ignoredSecrets(repository))]) {
     if (!(await isLacking(copy, name))) continue;
     const had = [...Object.keys(check.environment), ...(await declaredBeside(copy, name))];
     const declared = await declaredIn(path.join(repository, name));
@@ -55,6 +58,7 @@ export async function missingSettingsOf(check: FailedCheck): Promise<MissingSett
   const sorted = [...lacked.filter(({ name }) => isSaid(path.posix.dirname(name))), ...lacked];
   const named = new Set(output.match(NAMED_SETTING));
   const found =
+    sorted.find(({ name }) => modules.includes(name)) ??
     lacked.find(({ name }) => isSaid(name)) ??
     sorted.find(({ name }) => isSaid(path.posix.basename(name))) ??
     sorted.find(({ settings }) => settings.some((setting) => named.has(setting))) ??
@@ -67,6 +71,12 @@ export async function missingSettingsOf(check: FailedCheck): Promise<MissingSett
   const { name } = found;
   return { name, repository, copy, command: copyCommand(repository, copy, name) };
 }
+
+/**
+ * Modules of Python with settings. With a copy of one that was made from other files, a check would
+ * pass also where these are broken.
+ */
+const SETTINGS_MODULE = /(?:conf(?:ig)?|settings?|secrets?|credentials|local|keys?)$/i;
 
 /** Names of one word, such as `PORT`, stand in too many outputs. */
 const NAMED_SETTING = /\b[A-Z][A-Z0-9]*_[A-Z0-9_]+\b/g;

@@ -7,6 +7,7 @@ import {
   toldCommand,
 } from "../../../common/repository/toldCommand.js";
 import { emptySubmodules } from "../../copies/emptySubmodules.js";
+import { ignoredModules } from "../../copies/ignoredSecrets.js";
 import { findProgram } from "../../platform/findProgram.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { askGit } from "../../repository/git/runner.js";
@@ -200,13 +201,17 @@ function notInOwnEnvironment(output: string): string | null {
 
 /** What Python says of a module that it should import, and of one that it should start. */
 const NO_MODULE =
-  /^(?:(?:E +)?ModuleNotFoundError: No module named '|(?:\/|[A-Z]:).*python[\d.]*(?:\.exe)?: No module named )(\w+)[\w.]*(?:'|\r?$)/gim;
+  /^(?:(?:E +)?ModuleNotFoundError: No module named '|(?:\/|[A-Z]:).*python[\d.]*(?:\.exe)?: No module named )(\w[\w.]*)(?:'|\r?$)/gim;
+
+/** The modules that Python didn't find, such as `shop.config`. */
+export function modulesNotFound(output: string): string[] {
+  return [...new Set([...output.matchAll(NO_MODULE)].map(([, name = ""]) => name))];
+}
 
 /** A module that Python didn't find, and that neither the work nor the operator's folder contains. */
 async function moduleNotInstalled(folder: string, output: string): Promise<string | undefined> {
-  const said = output.matchAll(NO_MODULE);
-  const names = new Set([...said].map(([, name = ""]) => name));
-  for (const name of names) {
+  for (const module of modulesNotFound(output)) {
+    const [name = ""] = module.split(".");
     const places = [folder, (await repositoryOfCopy(folder)) ?? []].flat();
     const isOwn = await Promise.all(places.map((place) => containsModule(place, name)));
     if (!isOwn.some(Boolean)) return name;
@@ -218,5 +223,7 @@ async function containsModule(folder: string, name: string): Promise<boolean> {
   const files = [`:(glob)**/${name}.py`, `:(glob)**/${name}/**/*.py`];
   const list = ["ls-files", "--cached", "--others", "--exclude-standard", "--", ...files];
   const found = await askGit(folder, list);
-  return !found.ok || found.value !== "";
+  if (!found.ok || found.value !== "") return true;
+  // A package called like an ignored `config.py` would be a stranger's.
+  return (await ignoredModules(folder, [name])).length > 0;
 }
