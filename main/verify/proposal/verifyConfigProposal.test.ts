@@ -173,6 +173,28 @@ describe("other projects", () => {
     expect(await propose({ ...files }, platform, answers)).toEqual([commands, notes]);
   });
 
+  const ESLINT = { devDependencies: { eslint: "9" } };
+
+  it.each<[script: Record<string, string>, commands: string[], lists?: object, lock?: string]>([
+    [{ test: "ng test" }, ["npm run test -- --no-watch"]],
+    [{ test: "ng test" }, ["pnpm run test --no-watch"], {}, "pnpm-lock.yaml"],
+    [{ test: "jest --watchAll" }, ["npm run test -- --no-watchAll"]],
+    [{ test: "jest", lint: "biome lint" }, ["npm run lint", "npm run test"]],
+    [{ lint: 'eslint "src/*.(js|ts)" --fix' }, ["npm run lint -- --no-fix"]],
+    [{ lint: "eslint . --fix && tsc" }, ["npm run lint"]],
+    [{ lint: 'concurrently "eslint . --fix" "tsc"' }, ["npm run lint"]],
+    [{ lint: "expo lint" }, []],
+    [{ lint: "next lint" }, ["npm run lint"], ESLINT],
+    [{ "test:unit": "vitest", "check-types": "t" }, ["npm run check-types", "npm run test:unit"]],
+    [{ check: "svelte-kit sync && svelte-check" }, ["npm run check"]],
+    [{ check: "biome check --write && tsc" }, []],
+    [{ check: "prettier --check ." }, []],
+  ])("with the scripts %j, %j", async (named, commands, lists = {}, lock = "package-lock.json") => {
+    const packageJson = JSON.stringify({ scripts: named, ...lists });
+    const files = { "package.json": packageJson, [lock]: "" };
+    expect(await propose(files, "linux")).toEqual([commands, []]);
+  });
+
   it("are never called untestable when there is no such folder", async () => {
     await expect(proposeVerifyConfig("/none")).rejects.toThrow("there is no folder at /none.");
   });

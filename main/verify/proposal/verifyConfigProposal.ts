@@ -1,5 +1,6 @@
 import { lstat, mkdir, realpath, stat } from "node:fs/promises";
 import path from "node:path";
+import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
 import type {
   ProposedCheck,
   ProposedConfigWritten,
@@ -96,25 +97,55 @@ interface ScriptSpec {
 /** The build comes first: in projects with several packages, the others need what it makes. */
 const VERIFY_SCRIPT_SPECS: readonly ScriptSpec[] = [
   { aliases: ["build"], timeout_s: 600 },
-  { aliases: ["type-check", "typecheck", "tsc"], timeout_s: 300 },
+  { aliases: ["type-check", "typecheck", "check-types", "tsc", "check"], timeout_s: 300 },
   { aliases: ["lint"], timeout_s: 300 },
   // Some tests would wait for changes otherwise. Some builds take warnings for errors with it.
-  { aliases: ["test"], timeout_s: 600, env: { CI: "true" } },
+  { aliases: ["test", "test:unit"], timeout_s: 600, env: { CI: "true" } },
 ];
+
+function checksOfScripts(project: SourcePackage): ProposedCheck[] {
+  const runner = project.packageManager === "unknown" ? "npm" : project.packageManager;
+  return VERIFY_SCRIPT_SPECS.flatMap(({ aliases, ...spec }) => {
+    const name = aliases.find((alias) => isCheck(alias, project));
+    if (name === undefined) return [];
+    const options = optionsFor(textOrEmpty(project.scripts[name]));
+    // Npm needs it, and pnpm would hand it on to the script.
+    const separator = runner === "npm" && options.length > 0 ? ["--"] : [];
+    return [{ name, command: [runner, "run", name, ...separator, ...options], ...spec }];
+  });
+}
 
 /** What `npm init` writes for a project without tests. It always fails. */
 const NPM_PLACEHOLDER = "Error: no test specified";
 
-function checksOfScripts({ scripts, packageManager }: SourcePackage): ProposedCheck[] {
-  const runner = packageManager === "unknown" ? "npm" : packageManager;
-  const isWritten = (alias: string) => {
-    const script = Object.hasOwn(scripts, alias) ? scripts[alias] : undefined;
-    return typeof script === "string" && script.trim() !== "" && !script.includes(NPM_PLACEHOLDER);
-  };
-  return VERIFY_SCRIPT_SPECS.flatMap(({ aliases, ...spec }) => {
-    const name = aliases.find(isWritten);
-    return name === undefined ? [] : [{ name, command: [runner, "run", name], ...spec }];
-  });
+function isCheck(name: string, { scripts, packageJson }: SourcePackage): boolean {
+  const script = textOrEmpty(scripts[name]);
+  if (script.trim() === "" || script.includes(NPM_PLACEHOLDER)) return false;
+  // Without ESLint, these install it or ask a question.
+  if (/\b(?:expo|next) lint\b/.test(script)) {
+    const { dependencies, devDependencies } = packageJson;
+    return "eslint" in { ...membersOf(dependencies), ...membersOf(devDependencies) };
+  }
+  // Others mean by this name a formatter, or a program that they run by hand.
+  const checksTypes = /^(?!.*--(?:watch|write|fix)\b).*\b(?:tsc|svelte-check|astro check)\b/;
+  return name !== "check" || checksTypes.test(script);
+}
+
+/** Each stands without a value, since `=` can't go through cmd.exe. */
+const SCRIPT_OPTIONS: readonly [script: RegExp, option: string][] = [
+  // These wait for changes, also where `CI` is set.
+  [/(?:^|\s)ng test\b/, "--no-watch"],
+  [/(?:^|\s)jest\s.*--watch/, "--no-watchAll"],
+  // It would mend a fault in the copy alone, and pass.
+  [/(?:^|\s)eslint\s.*--fix(?!\S)/, "--no-fix"],
+];
+
+/** What lets a script end, and judge the work as it is. */
+function optionsFor(script: string): string[] {
+  const unquoted = script.replace(/"[^"]*"|'[^']*'/g, "");
+  // Of several commands, the last one would get the option.
+  if (/[&|;\n]/.test(unquoted)) return [];
+  return SCRIPT_OPTIONS.flatMap(([part, option]) => (part.test(unquoted) ? [option] : []));
 }
 
 /** Copies hold committed files only, so nothing else counts. */
