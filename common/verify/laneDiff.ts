@@ -21,6 +21,8 @@ export interface LaneDiff {
   commit: string;
   /** The lane's branch, which a merge takes, if it lacks this commit and can be moved there. */
   toMoveHere?: string;
+  /** The operator's branch has other checks, which a request for changes brings into the copy. */
+  hasOtherChecks?: true;
   /**
    * The operator's branch, into which the work would be merged. `HEAD` when he is on no branch,
    * null when the folder isn't a copy.

@@ -1,4 +1,4 @@
-import type { JsonObject } from "../lib/json.js";
+import { type JsonObject, textOrEmpty } from "../lib/json.js";
 
 /**
  * The reasons why a recorded verification isn't a pass. The accept gate and the page both use them,
@@ -18,6 +18,7 @@ interface KnownVerifyFacts {
   pinStatus?: unknown;
   pinDetails?: unknown;
   startedWithoutChecks?: unknown;
+  summary?: unknown;
 }
 
 const isPositive = (value: unknown) => typeof value === "number" && value > 0;
@@ -39,11 +40,19 @@ export const VERIFY_FAULTS = {
   pinCaveats: ({ pinDetails }: VerifyFacts) => Array.isArray(pinDetails) && pinDetails.length > 0,
 } as const;
 
-/** Says why a verification ran no checks. A sentence without its capital letter and full stop. */
-export function noChecksReason({ startedWithoutChecks }: VerifyFacts): string {
-  return startedWithoutChecks === true
-    ? "this task was started without committed checks — once your branch has some, request changes, and its agent merges them"
-    : "the exam ran zero checks — nothing was executed";
+/** Begins the summary where the exam is missing or damaged. What is wrong with it follows. */
+export const NOT_LOADED = "verify config unloadable — ";
+
+/**
+ * Says why a verification ran no checks, if its record tells. A sentence without its capital letter
+ * and full stop.
+ */
+export function noChecksReason({ startedWithoutChecks, summary }: VerifyFacts): string | undefined {
+  if (startedWithoutChecks === true) {
+    return "this task was started without committed checks — once your branch has some, request changes, and its agent merges them";
+  }
+  const [, problem] = textOrEmpty(summary).split(NOT_LOADED);
+  return problem?.replace(/\.$/, "");
 }
 
 export function isPassingVerify(verify: VerifyFacts): boolean {

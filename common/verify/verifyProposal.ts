@@ -33,6 +33,8 @@ export interface VerifyConfigProposal {
   root: string;
   config: VerifyConfig;
   existingPresent: boolean;
+  /** Why no check of that file can run. Null if they can, or if there is none. */
+  problem: string | null;
   commit: VerifyCommitStatus;
   notes: VerifyProposalNote[];
 }

@@ -27,6 +27,17 @@ test("looks at the repository once when the operator comes back, and offers noth
   expect(screen.queryByTestId("checks-setup")).toBeNull();
 });
 
+test("says before the start why no committed check can run", async () => {
+  const found = { root: "/shop", config: { checks: [] }, existingPresent: true, notes: [] };
+  const problem = "checks[0].command must be a list";
+  const generateVerifyConfig = async () => ({ ...found, commit: "in_last_commit", problem });
+  vi.stubGlobal("tavrin", { generateVerifyConfig });
+  render(<ChecksSetup repo="/shop" />);
+  await screen.findByText("No check can run: checks[0].command must be a list.");
+  await act(async () => screen.getByText("Set up checks").click());
+  screen.getByText(/"command": \["make", "test"\]/);
+});
+
 test("says that agents still get the earlier version of edited checks, and how to commit them", async () => {
   const found = { root: "/shop", config: { checks: [] }, existingPresent: true, notes: [] };
   vi.stubGlobal("tavrin", {

@@ -5,9 +5,11 @@ import { pathName } from "../lib/pathName.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { useWindowFocus } from "../lib/useWindowFocus.js";
 import {
+  CHECKS_EXAMPLE,
   type ChecksProposal,
   isLackOfChecks,
   loadVerifyConfigProposal,
+  noCheckRunsText,
   verifyConfigCommitNote,
   verifyConfigErrorText,
   verifyConfigNotes,
@@ -16,7 +18,7 @@ import {
   verifyConfigWhereText,
   verifyConfigWrittenText,
 } from "./checksFile.js";
-import { GitCommands } from "./GitCommands.js";
+import { CopyLink, GitCommands } from "./GitCommands.js";
 import { useChecksSetup } from "./useChecksSetup.js";
 
 const FILE = ".corvane/verify.json";
@@ -33,7 +35,8 @@ export function ChecksSetup({ repo }: { repo: string }) {
     if (state.kind === "idle") refresh();
   });
   const isOffered = isLackOfChecks(found);
-  const edited = found?.kind === "ready" && found.commit === "changed" && found;
+  const problem = state.kind === "idle" && found?.kind === "ready" && found.problem;
+  const edited = found?.kind === "ready" && !problem && found.commit === "changed" && found;
   if (isWebShell() || (state.kind === "idle" && !isOffered && !edited)) return null;
   if (state.kind === "ready" || state.kind === "writing") {
     const leave = () => {
@@ -43,7 +46,7 @@ export function ChecksSetup({ repo }: { repo: string }) {
     return <Proposal repo={repo} state={state} onWrite={write} onLook={look} onClose={leave} />;
   }
   return (
-    <Banner title="Checks" data-testid="checks-setup">
+    <Banner title="Checks" data-testid="checks-setup" {...(problem && { tone: "pending" })}>
       <div className="stack">
         {state.kind === "idle" && edited && (
           <>
@@ -55,6 +58,7 @@ export function ChecksSetup({ repo }: { repo: string }) {
         )}
         {state.kind === "idle" && isOffered && (
           <>
+            {problem && <p>{noCheckRunsText(problem)}</p>}
             <p>
               Checks are the commands Ostrand runs on an agent’s work — your tests, type-check, lint
               or build — listed in {FILE} in the repository.
@@ -112,11 +116,12 @@ interface ProposalProps {
 }
 
 function Proposal({ repo, state, onWrite, onLook, onClose }: ProposalProps) {
-  const { root, config, existingPresent, commit, notes } = state;
+  const { root, config, existingPresent, problem, commit, notes } = state;
   const { checks } = config;
   const isWriting = state.kind === "writing";
   const existing = [
     `This repository already has a ${FILE}.`,
+    problem && noCheckRunsText(problem),
     verifyConfigCommitNote(commit),
     checks.length > 0 && "Writing replaces it with the checks below.",
   ];
@@ -126,7 +131,10 @@ function Proposal({ repo, state, onWrite, onLook, onClose }: ProposalProps) {
         {existingPresent && <p>{existing.filter(Boolean).join(" ")}</p>}
         <CommitChecks {...state} />
         {checks.length === 0 ? (
-          <p role="status">{verifyConfigNothingText(root)}</p>
+          <p>
+            <span role="status">{verifyConfigNothingText(root)}</span>{" "}
+            <CopyLink text={CHECKS_EXAMPLE}>copy example</CopyLink>
+          </p>
         ) : (
           <>
             {/* The focus goes on to the button that writes them. */}

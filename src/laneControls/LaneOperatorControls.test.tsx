@@ -213,6 +213,22 @@ test("work that failed its checks is accepted only with a reason, and the receip
   expect(records.find(({ type }) => type === "accept_override")).toMatchObject({ reason });
 });
 
+test("checks that the operator corrects after the start reach the work with a request for changes", async () => {
+  vi.stubGlobal("tavrin", { ...bridge, laneDiff: diffReturnedCopy });
+  const work = await returnedTask([]);
+  render(<Panel work={work} />);
+  await press("Run checks");
+  await screen.findByText(/^No checks were executed: checks\[0\]\.command must be/);
+  const checks = [{ name: "unit", command: ["test", "-e", "done.txt"] }];
+  work.shop.commit({ ".corvane/verify.json": JSON.stringify({ checks }) });
+  // The copy still has the earlier ones.
+  await press("Run checks");
+  const isNext = async () => expect((await button("Request changes")).className).toMatch("primary");
+  await waitFor(isNext);
+  await press("Request changes");
+  screen.getByDisplayValue(/^My branch has other checks now\./);
+});
+
 test("an accept covers the commit that any part of the page has shown last", async () => {
   vi.stubGlobal("tavrin", { ...bridge, laneDiff: diffReturnedCopy });
   const work = await returnedTask();

@@ -1,7 +1,8 @@
 /** Proposes and writes a repository's checks file. The main process finds suitable commands. */
+import { endSentence } from "../../common/lib/endSentence.js";
 import type {
   VerifyCommitStatus,
-  VerifyConfig,
+  VerifyConfigProposal,
   VerifyProposalNote,
 } from "../../common/verify/verifyProposal.js";
 import { normalizeFolderPath } from "../board/normalizeFolderPath.js";
@@ -10,22 +11,13 @@ import { plainErrorText } from "../lib/errorTexts.js";
 import { pathName } from "../lib/pathName.js";
 import { countNoun } from "../lib/shortTexts.js";
 
-interface Proposal {
-  /** The top folder of the repository, where runs look for the file. */
-  root: string;
-  config: VerifyConfig;
-  existingPresent: boolean;
-  commit: VerifyCommitStatus;
-  notes: readonly VerifyProposalNote[];
-}
-
 export type ChecksSetupState =
   | { kind: "idle" | "loading" }
   | { kind: "error"; step: "look" | "write"; message: string }
   | ChecksProposal
   | Written;
 
-export type ChecksProposal = { kind: "ready" | "writing" } & Proposal;
+export type ChecksProposal = { kind: "ready" | "writing" } & VerifyConfigProposal;
 
 interface Written {
   kind: "written";
@@ -45,13 +37,16 @@ export async function loadVerifyConfigProposal(path: string): Promise<ChecksSetu
   }
 }
 
-/** Only a committed file gets into the copies in which agents work. */
+/**
+ * Only a committed file gets into the copies in which agents work. After a slip in it, no check runs.
+ */
 export async function runsLackChecks(repo: string): Promise<boolean> {
   return isLackOfChecks(await loadVerifyConfigProposal(repo));
 }
 
 export function isLackOfChecks(found: ChecksSetupState | null): boolean {
-  return found?.kind === "ready" && !["in_last_commit", "changed"].includes(found.commit);
+  if (found?.kind !== "ready") return false;
+  return Boolean(found.problem) || !["in_last_commit", "changed"].includes(found.commit);
 }
 
 /** If a file has appeared meanwhile, it isn't overwritten but shown first. */
@@ -90,8 +85,11 @@ export function verifyConfigErrorText(
     : `${FILE} wasn’t written: ${message}`;
 }
 
+export const CHECKS_EXAMPLE =
+  '{ "version": 1, "checks": [{ "name": "test", "command": ["make", "test"] }] }';
+
 export function verifyConfigNothingText(root: string): string {
-  return `Nothing to suggest: Ostrand looks for package.json scripts (test, type-check, lint, build), and for committed Python tests, Go code and Rust code beside pyproject.toml, setup.py or setup.cfg, go.mod and Cargo.toml in the top folder of ${pathName(root)}, and found none. You can write ${FILE} by hand.`;
+  return `Nothing to suggest: Ostrand looks for package.json scripts (test, type-check, lint, build), and for committed Python tests, Go code and Rust code beside pyproject.toml, setup.py or setup.cfg, go.mod and Cargo.toml in the top folder of ${pathName(root)}, and found none. You can write ${FILE} by hand, for example: ${CHECKS_EXAMPLE}`;
 }
 
 export function verifyConfigWhereText(root: string, repo: string): string {
@@ -107,6 +105,8 @@ export function verifyConfigWrittenText({ checkCount, commit }: Written): string
 
 export const verifyConfigToolsText =
   "Each check runs one command in the run’s copy of your repository, so the tools it names, and your project’s dependencies, must be available there.";
+
+export const noCheckRunsText = (problem: string) => `No check can run: ${endSentence(problem)}`;
 
 const COMMIT_NOTES: Partial<Record<VerifyCommitStatus, string>> = {
   in_last_commit:

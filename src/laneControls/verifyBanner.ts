@@ -91,12 +91,10 @@ function wordsOf(state: VerifyState): Omit<VerifyBanner, "canRun"> {
         tone: "inert",
         label: "No exam ran",
         detail: sentences(
-          ...(state.reason
-            ? [`No checks were executed: ${state.reason}.`]
-            : [
-                "The sandbox has no runnable .corvane/verify.json, so no checks were executed. This is not a pass.",
-                ...state.details,
-              ]),
+          state.reason
+            ? `No checks were executed: ${state.reason}.`
+            : "The sandbox has no runnable .corvane/verify.json, so no checks were executed. This is not a pass.",
+          ...state.details,
         ),
       };
     case "legacy_record":

@@ -35,6 +35,12 @@ test.each<[what: string, found: Partial<LaneDiff>, isChecked: boolean, MergeObst
     false,
     "otherBranch",
   ],
+  [
+    "work that passed before the operator changed the checks",
+    { hasOtherChecks: true },
+    true,
+    undefined,
+  ],
   ["no change", { files: [] }, true, "nothing"],
 ])("%s", async (_what, found, isChecked, obstacle) => {
   const { boardFolderPath, dispatch, record } = await makeActBoard();

@@ -24,6 +24,8 @@ export type MergeObstacle =
   | "onlyReport"
   /** It isn't on the branch that a merge takes. */
   | "otherBranch"
+  /** Its checks didn't pass, and the operator's branch has others since. */
+  | "otherChecks"
   /** Its agent only reported something, or the operator has merged it by hand. */
   | "nothing";
 
@@ -60,8 +62,13 @@ export function mergeObstacle(
     const isElseChecked = diff.files.length === 1 || kind === "passed" || kind === "no_exam";
     return isElseChecked ? "onlyReport" : undefined;
   }
+  if (diff.hasOtherChecks && lane.stage === "returned" && WITHOUT_PASS.includes(kind)) {
+    return "otherChecks";
+  }
   return diff.files.length === 0 ? "nothing" : undefined;
 }
+
+const WITHOUT_PASS: readonly VerifyState["kind"][] = ["failed", "infra_blocked", "no_exam"];
 
 /** By the newer checks if there are any: they may have built what an agent had left. */
 function leftIn(diff: LaneDiff, newer: RecentVerify | undefined) {
@@ -209,6 +216,12 @@ export const mergeObstacles: Readonly<Record<MergeObstacle, ObstacleTexts>> = {
         : null,
     request: (branch) =>
       `Your work isn't on the branch ${branch}. Move it there, and return it again.`,
+  },
+  otherChecks: {
+    said: " — but its checks didn’t pass, and your branch has others now. “Request changes” brings them",
+    next: "requestChanges",
+    request: () =>
+      "My branch has other checks now. Merge it into yours, mend what they find, and return your work again.",
   },
   nothing: { acceptReason: "There is nothing to merge." },
 };

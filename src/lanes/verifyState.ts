@@ -33,7 +33,7 @@ export type VerifyState =
   | { kind: "stale"; hasNewCommits?: true }
   /** The entry was written before the number of checks was recorded. */
   | { kind: "legacy_record" }
-  /** `reason` is set when the task was started without checks. */
+  /** `reason` tells why none ran, if the record has it. */
   | { kind: "no_exam"; details: readonly string[]; reason?: string }
   | { kind: "failed"; summary: string; failCount: number; checkCount: number }
   /** The checks couldn't give a result because of a problem with the environment. */
@@ -174,8 +174,10 @@ function faultOf(verify: RecentVerify): VerifyState | undefined {
   if (pinStatus === "pin_unverifiable") return { kind: "untrusted", details };
   if (VERIFY_FAULTS.uncounted(verify)) return { kind: "legacy_record" };
   if (VERIFY_FAULTS.noChecks(verify)) {
-    const reason = verify.startedWithoutChecks && noChecksReason(verify);
-    return { kind: "no_exam", details, ...(reason && { reason }) };
+    const reason = noChecksReason(verify);
+    // Where there never were any, none can have changed.
+    const changes = verify.startedWithoutChecks ? [] : details;
+    return { kind: "no_exam", details: changes, ...(reason && { reason }) };
   }
   if (VERIFY_FAULTS.checksFailed(verify)) {
     return { kind: "failed", summary, failCount, checkCount };

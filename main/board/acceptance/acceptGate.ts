@@ -229,7 +229,10 @@ function passingVerify(
 /** In the order in which the reasons are checked. */
 const VERIFY_REASONS: [keyof typeof VERIFY_FAULTS, (verify: BoardEventRecord) => string][] = [
   ["uncounted", () => "the newest verify record predates check counting — re-run the checks"],
-  ["noChecks", noChecksReason],
+  [
+    "noChecks",
+    (verify) => noChecksReason(verify) ?? "the exam ran zero checks — nothing was executed",
+  ],
   [
     "checksFailed",
     ({ failCount, checkCount }) => `${failCount} of ${checkCount} committed checks failed`,

@@ -6,6 +6,8 @@ import type { PolicyOutcome } from "../../../common/verify/scopePolicy.js";
 import { isBehind } from "../../copies/gitFolderLook.js";
 import { computeLaneDiff } from "../../merging/laneDiff.js";
 import { eventPathOf } from "../../record/headRecords.js";
+import { repositoryOfCopy } from "../../repository/copyPlaces.js";
+import { laterChecksOf } from "../../verify/inputs/laterChecks.js";
 import { enforceWorkspacePolicy, policyNotChecked } from "../../verify/scopePolicy.js";
 import { canonicalTaskId } from "../lanes/fields.js";
 import { requestObject } from "../packets/packetRequest.js";
@@ -23,7 +25,17 @@ export async function diffReturnedCopy(input: unknown): Promise<LaneDiff> {
     branch !== null &&
     branch !== diff.branch &&
     (await isBehind(diff.workspace, branch, diff.commit));
-  return isAside ? { ...diff, toMoveHere: branch } : diff;
+  return {
+    ...diff,
+    ...(isAside && { toMoveHere: branch }),
+    ...((await hasOtherChecks(diff)) && { hasOtherChecks: true }),
+  };
+}
+
+async function hasOtherChecks({ workspace, commit }: LaneDiff): Promise<boolean> {
+  const repo = await repositoryOfCopy(workspace);
+  if (repo === null) return false;
+  return (await laterChecksOf({ workspace, repo }, commit).catch(() => null)) !== null;
 }
 
 export async function enforceReturnedPacketPolicy(input: unknown): Promise<PolicyOutcome> {

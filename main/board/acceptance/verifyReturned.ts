@@ -6,6 +6,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { requireString } from "../../../common/lib/signalText.js";
 import type { PolicyOutcome } from "../../../common/verify/scopePolicy.js";
 import type { CheckKind, CheckResult, VerifyOutcome } from "../../../common/verify/verification.js";
+import { NOT_LOADED } from "../../../common/verify/verifyPass.js";
 import type { LaneOrigin } from "../../copies/copyView.js";
 import { type Exam, examOf } from "../../copies/examFiles.js";
 import { readForeignText } from "../../platform/foreignText.js";
@@ -167,7 +168,7 @@ async function checksOutcome(workspace: string, options: VerifyOptions): Promise
       schemaVersion: "corvane-verification.v1",
       workspace,
       allPassed: false,
-      summary: `verify config unloadable — ${errorMessageOf(error)}`,
+      summary: `${NOT_LOADED}${errorMessageOf(error)}`,
       checks: [],
     };
   }

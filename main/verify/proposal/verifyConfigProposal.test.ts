@@ -66,12 +66,15 @@ it.each([
 });
 
 it("replaces an existing file only when told to", async () => {
+  expect((await proposeVerifyConfig(shop.top)).problem).toBeNull();
   shop.write({ ".corvane/verify.json": "mine" });
+  expect((await proposeVerifyConfig(shop.top)).problem).toMatch("unreadable verify config");
   const kept = await writeProposedVerifyConfig(shop.top, false);
   expect(kept).toMatchObject({ written: false, reason: "exists" });
   expect(readFileSync(file(), "utf8")).toBe("mine");
   expect(await writeProposedVerifyConfig(shop.top, true)).toMatchObject({ written: true });
   expect(readFileSync(file(), "utf8")).toContain("typecheck");
+  expect((await proposeVerifyConfig(shop.top)).problem).toBeNull();
 });
 
 it("never writes through a link", async () => {

@@ -1,5 +1,6 @@
 import { lstat, mkdir, realpath, stat } from "node:fs/promises";
 import path from "node:path";
+import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
 import type {
   ProposedCheck,
@@ -19,7 +20,7 @@ import { askGit, OBSERVE_MAX_BUFFER } from "../../repository/git/runner.js";
 import { topFolder } from "../../repository/git/topFolder.js";
 import { readPackage, type SourcePackage } from "../../sources/packageManager.js";
 import { PROJECT_FILES, pythonPathOf } from "../surroundings/pythonSources.js";
-import { VERIFY_CONFIG_SCHEMA_VERSION } from "../verifyConfig.js";
+import { loadVerifyConfig, VERIFY_CONFIG_SCHEMA_VERSION } from "../verifyConfig.js";
 import { choosePython, type Probe, probeProgram } from "./pythonChoice.js";
 import { BRIEF_GIT, readVerifyCommitStatus } from "./verifyCommitStatus.js";
 import { layOutVerifyConfig } from "./verifyConfigLayout.js";
@@ -37,10 +38,11 @@ export async function proposeVerifyConfig(
   const status = await stat(folder).catch(() => null);
   if (!status?.isDirectory()) throw new Error(`there is no folder at ${folder}.`);
   const root = await resolveChecksRoot(folder);
-  const [sourcePackage, project, existingPresent, commit] = await Promise.all([
+  const [sourcePackage, project, existingPresent, problem, commit] = await Promise.all([
     readPackage(root),
     detectProjectMarkers(root),
     verifyConfigExists(root),
+    loadVerifyConfig(root).then(() => null, errorMessageOf),
     readVerifyCommitStatus(root),
   ]);
   const notes: VerifyProposalNote[] = [];
@@ -58,7 +60,10 @@ export async function proposeVerifyConfig(
   }
   const checks = [...checksOfScripts(sourcePackage), ...checksOfProject(project, python, platform)];
   const config = { version: VERIFY_CONFIG_SCHEMA_VERSION, checks };
-  return { root, config, existingPresent, commit, notes };
+  return {
+    ...{ root, config, existingPresent, commit, notes },
+    problem: existingPresent ? problem : null,
+  };
 }
 
 /**

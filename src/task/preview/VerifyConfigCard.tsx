@@ -1,6 +1,7 @@
 import { Button } from "../../components/ui/Button.js";
 import { Measured } from "../../components/ui/Measured.js";
 import {
+  CHECKS_EXAMPLE,
   type ChecksProposal,
   type ChecksSetupState,
   verifyConfigCommitNote,
@@ -11,6 +12,7 @@ import {
   verifyConfigWhereText,
   verifyConfigWrittenText,
 } from "../../laneControls/checksFile.js";
+import { CopyLink } from "../../laneControls/GitCommands.js";
 import { useChecksSetup } from "../../laneControls/useChecksSetup.js";
 
 /** Lets the operator write the checks that Ostrand runs on agents' work in the scanned folder. */
@@ -27,7 +29,10 @@ export function VerifyConfigCard({ root }: { root: string }) {
         file, so Ostrand can run its own checks on agent returns.
       </p>
       {state.kind === "ready" && !hasProposal && (
-        <p className="pending">{verifyConfigNothingText(state.root)}</p>
+        <p className="pending">
+          {verifyConfigNothingText(state.root)}{" "}
+          <CopyLink text={CHECKS_EXAMPLE}>copy example</CopyLink>
+        </p>
       )}
       {state.kind === "error" && (
         <p className="pending" role="alert">
