@@ -315,10 +315,10 @@ it("lists the copy in place of the operator's folder where a Go workspace lies a
   copy.write({ "api/go.mod": "" });
   above.write({
     "go.work":
-      'use (\n\t"./shöp/api" // ours\n\t./shöp/draft\n\t./shared\n)\nreplace a.b/c => ../c\n',
+      'use (\n\t"./shöp/api" // ours\n\t./shöp/draft\n\t./shared\n)\nreplace a.b/c => ../c\nreplace a.b/d => .\n',
   });
   expect(readFileSync((await goWork()) ?? "", "utf8")).toBe(
-    `use (\n\t"${copy.top}/api" // ours\n\t"${folder.path}/shared"\n)\nreplace a.b/c => "${path.resolve(folder.path, "../c")}"\n`,
+    `use (\n\t"${copy.top}/api" // ours\n\t"${folder.path}/shared"\n)\nreplace a.b/c => "${path.resolve(folder.path, "../c")}"\nreplace a.b/d => "${folder.path}"\n`,
   );
   const { GOWORK } = await prepareEnvironment(copy.top, { inherited: { GOWORK: "off" } });
   expect(GOWORK).toBe("off");

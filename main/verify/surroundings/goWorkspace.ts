@@ -18,14 +18,15 @@ export async function goWorkspace(
   if (above === undefined || above === copy) return {};
   const list = await readRegularFile(path.join(above, "go.work"), "utf8").catch(() => "");
   const lines = list.split("\n").flatMap((line) => {
-    const [way, bare, quoted] = LISTED.exec(line) ?? [];
+    const [, bare, quoted] = LISTED.exec(line) ?? [];
+    const way = bare ?? quoted;
     if (way === undefined) return [line];
-    const place = path.resolve(above, bare ?? quoted ?? "");
+    const place = path.resolve(above, way);
     const isOwn = isPathInside(place, repository);
     const module = isOwn ? path.join(copy, path.relative(repository, place)) : place;
     // Go refuses a list with one that isn't there. He may have committed it later, or not at all.
     if (isOwn && !existsSync(path.join(module, "go.mod"))) return [];
-    return [line.replace(way, () => JSON.stringify(module))];
+    return [line.replace(LISTED, () => JSON.stringify(module))];
   });
   const own = lines.join("\n");
   if (!own.includes(JSON.stringify(copy).slice(0, -1))) return { GOWORK: "off" };
