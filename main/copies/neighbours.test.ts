@@ -95,6 +95,17 @@ it.each([
   expect(await linksOf({ "tsconfig.json": tsconfig, [file]: text })).toEqual(["shared"]);
 });
 
+it("takes back an earlier link to a neighbour into which the project builds, but no copy of one", async () => {
+  repositoryAt(folder.path).write({ "api/a": "", "site/a": "", "web-worktrees/site/a": "" });
+  symlinkSync(path.join(folder.path, "api"), path.join(folder.path, "web-worktrees/api"));
+  const files = {
+    "tsconfig.json": '{ "include": ["../api/src", "../site/src"] }',
+    "vite.config.ts": 'api: { outDir: "../api/public" },\nsite: { outDir: "../site/public" },',
+  };
+  expect(await linksOf(files)).toEqual(["site"]);
+  expect(existsSync(path.join(folder.path, "api/a"))).toBe(true);
+});
+
 it("keeps its links when all have moved, and mends those that led to a full path", async () => {
   const [old, moved] = ["old", "new"].map((name) => path.join(folder.path, name)) as [
     string,

@@ -25,13 +25,16 @@ export async function linkNeighbours(repository: string, copy: string): Promise<
   }
   needs.delete(copy);
   for (const place of needs.keys()) {
+    const link = path.join(copies, path.basename(place));
     // Through such links, checks would replace what the operator has built or installed there, or test
     // his own folder.
-    if (outputs.includes(place)) continue;
-    if (neededFrom(place, needs).some((other) => isOwn(realOrResolved(other)))) continue;
-    const link = path.join(copies, path.basename(place));
-    // Links made by earlier versions lead nowhere once the projects have moved.
-    if (!existsSync(link)) await rm(link, { force: true }).catch(() => {});
+    const isUnsafe =
+      outputs.includes(place) ||
+      neededFrom(place, needs).some((other) => isOwn(realOrResolved(other)));
+    // An earlier link can lead nowhere once the projects have moved, or to what is unsafe by now.
+    const isOver = isUnsafe ? realOrResolved(link) === realOrResolved(place) : !existsSync(link);
+    if (isOver) await rm(link, { force: true }).catch(() => {});
+    if (isUnsafe) continue;
     // Node.js makes it absolute where Windows needs that.
     const way = path.relative(realOrResolved(copies), place);
     await symlink(way, link, "junction").catch(() => {});
