@@ -60,15 +60,15 @@ const BUILD_SETTINGS = ["*.config.*", "angular.json"];
 /** The names of settings that lead to what is built or installed. */
 const OUTPUTS = [
   "(out(put)?|dist|declaration|coverage|reports)[_-]?(dir|file|path)",
-  ...["install_prefix", '-dir"', '"base"', "path: [a-z._(]*dirname,?"],
+  ...["install_prefix", '-dir"', '"base"', "path: [a-z._(]*dirname"],
 ].join("|");
 const WAYS_UP = [
   // Neighbours needn't be repositories. Those that are ignore the lists of installed packages.
   ...["grep", "--no-index", "--exclude-standard", "-I", "-i", "-E", "-z", "--only-matching"],
   ...["--no-line-number", "--no-column", "--no-color"],
-  // With such a name, and else with one character. A comma ends a setting, except in
-  // `resolve(__dirname, "../api")`. The ways of .NET have backslashes on all systems.
-  `((${OUTPUTS})(\\.?[^.,&;]|(name|\\(\\)),)*|.)?(\\.\\.[\\/])+[^][\\/"'\`:;,()<>{}[:space:]]+`,
+  // With such a name, and else with one character. A comma ends a setting, except right before the way,
+  // as in `resolve(__dirname, "../api")`. The ways of .NET have backslashes on all systems.
+  `((${OUTPUTS})(\\.?[^.,&;])*(, *["'\`])?|.)?(\\.\\.[\\/])+[^][\\/"'\`:;,()<>{}[:space:]]+`,
   ...["--", ...[...LISTS, ...BUILD_SETTINGS].map((name) => `:(glob)**/${name}`)],
   ":(exclude,glob)**/node_modules/**",
 ];
