@@ -37,7 +37,7 @@ export async function buildProblem(
 const BEGINS_ANEW = /\b(?:rm|rmdir|remove_directory) |--fresh\b/;
 /** What stands behind these, whole if it is an argument or in quotes. Other words can name a library's. */
 const FOLDER =
-  /(?<![\w-])(?:--(?:build|install|test-dir|directory)|-[BCp]|cd|pushd)(?:(?:\n|[ =]*["'])([^\n"']+)|[ =]*([^\s"'=;&|()]+))/g;
+  /(?<![\w-])(?:--(?:build|install|test-dir|directory)|-[a-z]*[BCp]|cd|pushd)(?:(?:\n|[ =]*["'])([^\n"']+)|[ =]*([^\s"'=;&|()]+))/g;
 const BUILDS_HERE = /(?<![\w-])(?:make|ninja|ctest)(?![\w-])(?!.* (?:-C|--test-dir))/;
 
 /** The committed ones, in which scripts can build too. */

@@ -65,6 +65,7 @@ it("a committed build folder of CMake that names other sources stops the check",
   expect(await buildsElsewhere(copy)).toEqual(["build"]);
   expect(await ask(copy, ["sh", "-c", "cmake -B build; cmake --build build"])).not.toBeNull();
   expect(await ask(copy, ["sh", "-c", "cd 'build' && cmake --build ."])).not.toBeNull();
+  expect(await ask(copy, ["make", "-sC", "build"])).not.toBeNull();
   expect(await ask(copy, ["make", "-Cbuild"])).not.toBeNull();
   expect(await ask(copy, ["cargo", "test"])).toBeNull();
 
