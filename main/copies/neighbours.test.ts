@@ -80,6 +80,14 @@ it("doesn't link to neighbours that need the project themselves, also through ot
   expect(await linksOf(files)).toEqual(["c", "d"]);
 });
 
+it("links to a neighbour whose solution for Visual Studio only lists the project too", async () => {
+  repositoryAt(folder.path).write({
+    "api/All.sln": 'Project("{A}") = "Web", "..\\web\\Web.csproj", "{B}"',
+  });
+  const files = { "Web.csproj": '<ProjectReference Include="..\\api\\Api.csproj" />' };
+  expect(await linksOf(files)).toEqual(["api"]);
+});
+
 it.each([
   ["vite.config.ts", 'outDir: path.resolve(import.meta.dirname, "../api/public"),'],
   ["vite.config.js", "root: 'src', build: { outDir: '../../api/public', emptyOutDir: true }"],

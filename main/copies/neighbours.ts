@@ -15,7 +15,9 @@ export async function linkNeighbours(repository: string, copy: string): Promise<
   const needs = new Map<string, string[]>([[copy, []]]);
   const outputs: string[] = [];
   for (const [folder, needed] of needs) {
-    const said = await tryGit(folder, WAYS_UP, { timeLimitMs: SEARCH_LIMIT_MS });
+    // A neighbour's solution lists what is opened together, and nothing that the neighbour needs.
+    const search = folder === copy ? WAYS_UP : [...WAYS_UP, ":(exclude,glob)**/*.sln"];
+    const said = await tryGit(folder, search, { timeLimitMs: SEARCH_LIMIT_MS });
     for (const { name, isOutput } of (said ?? "").split("\n").flatMap(neighbourIn)) {
       const place = path.join(path.dirname(repository), name);
       (isOutput ? outputs : needed).push(place);
