@@ -30,6 +30,7 @@ it("links to the neighbours that a project needs, but not to its own folder or w
       '{ "dependencies": { "other": "../../other", "tools": "../tools" } }',
     "tsconfig.json":
       '{ "compilerOptions": { "outDir": "../site/js" }, "extends": "../base/tsconfig.json" }',
+    "jsconfig.json": '{ "compilerOptions": { "rootDirs": ["../..", "../."] } }',
     "composer.json": '{ "config": { "vendor-dir": "../vendor" } }',
     "CMakeLists.txt": "set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ../bin)\n",
     "go.mod": "replace (\n\ta => ../shop\n\tb => ../shop-worktrees\n\tc => ../lib\n)\n",

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { rm, symlink } from "node:fs/promises";
 import path from "node:path";
-import { realOrResolved } from "../platform/paths.js";
+import { isPathInside, realOrResolved } from "../platform/paths.js";
 import { otherFoldersThan } from "../repository/copyPlaces.js";
 import { tryGit } from "../repository/git/runner.js";
 
@@ -21,7 +21,9 @@ export async function linkNeighbours(repository: string, copy: string): Promise<
     for (const { name, isOutput } of (said ?? "").split("\n").flatMap(neighbourIn)) {
       const place = path.join(path.dirname(repository), name);
       (isOutput ? outputs : needed).push(place);
-      if (isOutput || !existsSync(place) || isOwn(realOrResolved(place))) continue;
+      // The way can also lead to a folder around the project.
+      if (isOutput || isPathInside(repository, place)) continue;
+      if (!existsSync(place) || isOwn(realOrResolved(place))) continue;
       if (!needs.has(place)) needs.set(place, []);
     }
   }
