@@ -625,6 +625,17 @@ test("a merge that lists new packages tells once how to get them", async () => {
   expect([next.merged, next.warning]).toEqual([true, undefined]);
 });
 
+test("a merge that has landed isn't called failed for what the project lists as packages", async () => {
+  const { shop, copy, target, request } = await verifiedWork();
+  shop.write({ "node_modules/a/index.js": "" });
+  copy.commit({
+    "package.json": '{"workspaces":["web"],"dependencies":{"a":"1"}}',
+    "web/package.json": '{"name":{"toString":1}}',
+  });
+  await verifyReturnedPacket(target);
+  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, chainRecorded: true });
+});
+
 test("a branch that an agent moved is put back before anything else is advised", async () => {
   const { shop, copy, request } = await verifiedWork();
   shop.commit({ "a.txt": "mine\n" });

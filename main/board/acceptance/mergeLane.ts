@@ -101,7 +101,7 @@ export async function promoteLaneBranch(
     if ("merged" in decided) return decided;
     const { merge, plan, message } = decided;
     const commit = await commitMerge(merge, plan, { message, left });
-    const lackedBefore = await newPackagesInstall(merge.repository);
+    const lackedBefore = await newPackagesOf(merge.repository);
     const result = await locked(async (promotion) => {
       left.throwIfAborted();
       return await arrive(promotion, decided, commit);
@@ -210,12 +210,17 @@ function submodulesText(names: readonly string[]): string {
   return `${SAVED_PREFIX}${namesInWords(names)} in your folder isn't at the merged commit yet. Run “git submodule update” there before you commit anything else.`;
 }
 
+/** Null also where nobody can tell, since a merge neither fails for it nor has failed once it landed. */
+function newPackagesOf(repository: string) {
+  return newPackagesInstall(repository).catch(() => null);
+}
+
 /** Tells how the operator's folder gets the packages that came with a merge. */
 async function withNewPackages(
   result: PromotionResult,
   repository: string,
 ): Promise<PromotionResult> {
-  const install = await newPackagesInstall(repository);
+  const install = await newPackagesOf(repository);
   if (install === null) return result;
   return withLandedWarning(
     { ...result, ...(install.folder === null && { remedy: install.text }) },
