@@ -16,6 +16,9 @@ const PARTS = {
   // An installation brings nothing for this one.
   "samples/package.json": '{"name":"sample","dependencies":{"a":"1","c":"1"}}',
 };
+/** Comes with packages, so nobody installs those that it also lists. */
+const SAMPLE = { "samples/node_modules/a/package.json": '{"name":"a","dependencies":{"d":"1"}}' };
+const ODD = { "web/package.json": '{"name":{"toString":1},"dependencies":{"b":"1"}}' };
 const TOP_LOCKED = ["node_modules/a", "node_modules/@shop/web"];
 
 it.each<[what: string, files: Record<string, string>, installed: string[], command: string | null]>(
@@ -28,6 +31,9 @@ it.each<[what: string, files: Record<string, string>, installed: string[], comma
     ["one, without a lock file", LISTED, ["a"], "npm install --no-package-lock"],
     ["what lies elsewhere", LISTED, [".cache"], null],
     ["nothing in its parts", PARTS, ["a", "b", "@shop/web"], null],
+    ["those of a sample", { ...PARTS, ...SAMPLE }, ["a", "b", "@shop/web"], null],
+    ["those beside a tool's cache", PARTS, ["a", "b", "../samples/node_modules/.vite"], null],
+    ["those of a part without a right name", { ...PARTS, ...ODD }, ["a"], null],
     ["one of a part", { ...PARTS, ...lock(...TOP_LOCKED) }, ["a", "@shop/web"], "npm install"],
     [
       "one of a part that is locked",

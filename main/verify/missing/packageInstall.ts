@@ -1,7 +1,13 @@
 import { existsSync } from "node:fs";
 import { lstat } from "node:fs/promises";
 import path from "node:path";
-import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../../common/lib/json.js";
+import {
+  isJsonObject,
+  type JsonObject,
+  membersOf,
+  parseJson,
+  textOrEmpty,
+} from "../../../common/lib/json.js";
 import { type ToldCommand, toldCommand } from "../../../common/repository/toldCommand.js";
 import type { PackageManager } from "../../../common/verify/sourceScan.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
@@ -64,21 +70,32 @@ async function findPackages(
   folder: string,
   isThere: (name: string) => Promise<boolean>,
 ): Promise<boolean[]> {
-  const isAnyThere = async (...names: string[]) =>
-    (await Promise.all(names.map(isThere))).includes(true);
-  const isWhole = installsParts(await readPackage(folder), folder);
-  const parts = isWhole ? await foldersWith(folder, "package.json") : [];
   const found: boolean[] = [];
-  for (const part of new Set([".", ...parts])) {
+  for (const part of new Set([".", ...(await partsOf(folder, "together"))])) {
     const { packageJson } = await readPackage(path.join(folder, part));
-    const own = path.posix.join(part, "node_modules");
-    // An installation links to each part, or gives it a folder of its own.
-    const isInstalled = part === "." || (await isAnyThere(own, `node_modules/${packageJson.name}`));
-    for (const name of isInstalled ? packagesIn(packageJson) : []) {
-      found.push(await isAnyThere(`node_modules/${name}`, `${own}/${name}`));
+    const packages = packagesIn(packageJson);
+    const isInPart = (name: string) => isThere(path.posix.join(part, "node_modules", name));
+    // An installation links to each part, or brings packages of its own into it.
+    const link = `node_modules/${textOrEmpty(packageJson.name) || path.basename(part)}`;
+    const isInstalled =
+      part === "." ||
+      (await isThere(link)) ||
+      (await Promise.all(packages.map(isInPart))).includes(true);
+    for (const name of isInstalled ? packages : []) {
+      found.push((await isThere(`node_modules/${name}`)) || (await isInPart(name)));
     }
   }
   return found;
+}
+
+/** The project's parts, if its packages are installed together with theirs, or apart from them. */
+async function partsOf(folder: string, how: "together" | "apart"): Promise<string[]> {
+  const isTogether = installsParts(await readPackage(folder), folder);
+  if (isTogether !== (how === "together")) return [];
+  const parts = await foldersWith(folder, "package.json");
+  // Samples can come with packages, and nobody installs the others that they list.
+  const samples = parts.flatMap((part) => /^(.+?)\/node_modules\//.exec(part)?.[1] ?? []);
+  return parts.filter((part) => !samples.some((sample) => `${part}/`.startsWith(`${sample}/`)));
 }
 
 /** The same for a part of the project that is installed by itself, such as `backend`. */
@@ -86,8 +103,7 @@ export async function missingPackagesOfPart(
   folder: string,
   isMeant: (part: string) => boolean,
 ): Promise<PackageInstall | null> {
-  if (installsParts(await readPackage(folder), folder)) return null;
-  for (const part of (await foldersWith(folder, "package.json")).filter(isMeant)) {
+  for (const part of (await partsOf(folder, "apart")).filter(isMeant)) {
     const missing = await missingPackagesOf(path.join(folder, part));
     if (missing) return missing;
   }
@@ -150,9 +166,7 @@ async function npmWords(folder: string): Promise<string> {
 
 /** Brings what the operator's own folder, or a part of it, lacks of new packages. Null if it is nothing. */
 export async function newPackagesInstall(folder: string): Promise<ToldCommand | null> {
-  const isWhole = installsParts(await readPackage(folder), folder);
-  const parts = isWhole ? [] : await foldersWith(folder, "package.json");
-  for (const part of new Set([".", ...parts])) {
+  for (const part of new Set([".", ...(await partsOf(folder, "apart"))])) {
     const place = path.join(folder, part);
     if (!(await lacksNewPackages(place))) continue;
     const { packageManager } = await readPackage(place);
