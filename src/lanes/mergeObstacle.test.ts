@@ -14,7 +14,9 @@ const CODE = { path: "src/a.js", status: "M" };
 
 const LEFT = { uncommitted: true, onlyUncommitted: "audit.md" };
 
-test.each<[what: string, found: Partial<LaneDiff>, isChecked: boolean, MergeObstacle | undefined]>([
+test.each<
+  [what: string, found: Partial<LaneDiff>, isChecked: boolean | "failed", MergeObstacle | undefined]
+>([
   ["committed work", {}, true, undefined],
   ["a report alone", { ...LEFT, files: [REPORT] }, false, "onlyReport"],
   ["a report beside unchecked work", { ...LEFT, files: [CODE, REPORT] }, false, undefined],
@@ -41,14 +43,18 @@ test.each<[what: string, found: Partial<LaneDiff>, isChecked: boolean, MergeObst
     true,
     undefined,
   ],
+  ["work that failed before that", { hasOtherChecks: true }, "failed", "otherChecks"],
+  ["the same, merged by hand", { hasOtherChecks: true, files: [] }, "failed", "nothing"],
   ["no change", { files: [] }, true, "nothing"],
 ])("%s", async (_what, found, isChecked, obstacle) => {
   const { boardFolderPath, dispatch, record } = await makeActBoard();
   await dispatch("claude", { pin: pinOf(COPY) });
   if (isChecked) {
+    const hasFailed = isChecked === "failed";
     await record({
-      ...{ type: "verify", id: "v-1", taskId: TASK, workspace: COPY, allPassed: true },
-      ...{ checkCount: 1, failCount: 0, infraCount: 0, policyAllowed: true },
+      ...{ type: "verify", id: "v-1", taskId: TASK, workspace: COPY, checkCount: 1 },
+      ...{ allPassed: !hasFailed, failCount: hasFailed ? 1 : 0, infraCount: 0 },
+      policyAllowed: true,
       ...{ pinStatus: "intact", pinDetails: [], at: "2026-03-02T10:00:00.000Z" },
     });
   }

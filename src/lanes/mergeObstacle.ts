@@ -62,10 +62,9 @@ export function mergeObstacle(
     const isElseChecked = diff.files.length === 1 || kind === "passed" || kind === "no_exam";
     return isElseChecked ? "onlyReport" : undefined;
   }
-  if (diff.hasOtherChecks && lane.stage === "returned" && WITHOUT_PASS.includes(kind)) {
-    return "otherChecks";
-  }
-  return diff.files.length === 0 ? "nothing" : undefined;
+  if (diff.files.length === 0) return "nothing";
+  const isOutdated = lane.stage === "returned" && WITHOUT_PASS.includes(kind);
+  return diff.hasOtherChecks && isOutdated ? "otherChecks" : undefined;
 }
 
 const WITHOUT_PASS: readonly VerifyState["kind"][] = ["failed", "infra_blocked", "no_exam"];
