@@ -182,6 +182,7 @@ describe("other projects", () => {
     [{ test: "ng test" }, ["npm run test -- --no-watch"]],
     [{ test: "ng test" }, ["pnpm run test --no-watch"], {}, "pnpm-lock.yaml"],
     [{ test: "jest --watchAll" }, ["npm run test -- --no-watchAll"]],
+    [{ test: "jest --watch" }, ["npm run test -- --no-watch"]],
     [{ test: "jest", lint: "biome lint" }, ["npm run lint", "npm run test"]],
     [{ lint: 'eslint "src/*.(js|ts)" --fix' }, ["npm run lint -- --no-fix"]],
     [{ lint: "eslint . --fix && tsc" }, ["npm run lint"]],

@@ -140,7 +140,9 @@ function isCheck(name: string, { scripts, packageJson }: SourcePackage): boolean
 const SCRIPT_OPTIONS: readonly [script: RegExp, option: string][] = [
   // These wait for changes, also where `CI` is set.
   [/(?:^|\s)ng test\b/, "--no-watch"],
-  [/(?:^|\s)jest\s.*--watch/, "--no-watchAll"],
+  [/(?:^|\s)jest\s.*--watchAll\b/, "--no-watchAll"],
+  // With the other option, failed tests would pass.
+  [/(?:^|\s)jest\s.*--watch(?!\S)/, "--no-watch"],
   // It would mend a fault in the copy alone, and pass.
   [/(?:^|\s)eslint\s.*--fix(?!\S)/, "--no-fix"],
 ];
