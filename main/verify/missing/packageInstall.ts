@@ -12,7 +12,7 @@ import { type ToldCommand, toldCommand } from "../../../common/repository/toldCo
 import type { PackageManager } from "../../../common/verify/sourceScan.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
 import { foldersWith } from "../../repository/git/foldersWith.js";
-import { readPackage, type SourcePackage } from "../../sources/packageManager.js";
+import { readPackage } from "../../sources/packageManager.js";
 
 /** How the packages of a project in Node.js get into a copy. */
 interface PackageInstall {
@@ -22,15 +22,42 @@ interface PackageInstall {
   told: ToldCommand;
 }
 
+/**
+ * A written lock file would count as the agent's work. So these commands write one only if the agent has
+ * listed packages, and then it belongs to that.
+ */
 export async function packageInstallOf(folder: string): Promise<PackageInstall> {
-  return await installOf(await readPackage(folder), folder);
+  const { packageManager } = await readPackage(folder);
+  const isNpm = packageManager === "npm" || packageManager === "unknown";
+  const command = isNpm
+    ? `npm ${await npmWords(folder)}`
+    : `${packageManager} install${OPTIONS_IN_COPY[packageManager] ?? ""}`;
+  return { command, told: inFolder(folder, command) };
+}
+
+/**
+ * With these, nothing links to files of the operator's other projects, which an agent could then change.
+ */
+const OPTIONS_IN_COPY: Partial<Record<PackageManager, string>> = {
+  pnpm: " --config.package-import-method=clone-or-copy",
+  bun: " --backend=copyfile",
+};
+
+/** `npm ci` refuses to install what the lock file lacks. Its first version lists them in another way. */
+async function npmWords(folder: string): Promise<string> {
+  const file = path.join(folder, "package-lock.json");
+  if (!existsSync(file)) return "install --no-package-lock";
+  const { packages } = membersOf(parseJson(await readRegularFile(file, "utf8").catch(() => "")));
+  if (!isJsonObject(packages)) return "ci";
+  const found = await findPackages(folder, async (name) => Object.hasOwn(packages, name));
+  return found.includes(false) ? "install" : "ci";
 }
 
 /** Null if the copy lists no packages. */
 export async function listedPackagesOf(folder: string): Promise<PackageInstall | null> {
-  const found = await readPackage(folder);
-  const isListed = packagesIn(found.packageJson).length > 0;
-  return isListed || installsParts(found, folder) ? await installOf(found, folder) : null;
+  const { packageJson } = await readPackage(folder);
+  const isListed = packagesIn(packageJson).length > 0 || installsParts(packageJson, folder);
+  return isListed ? await packageInstallOf(folder) : null;
 }
 
 function packagesIn({ dependencies, devDependencies }: JsonObject): string[] {
@@ -38,8 +65,7 @@ function packagesIn({ dependencies, devDependencies }: JsonObject): string[] {
 }
 
 /** An installation also brings the packages of the project's parts, and links these to each other. */
-function installsParts({ packageJson }: SourcePackage, folder: string): boolean {
-  const { workspaces } = packageJson;
+function installsParts({ workspaces }: JsonObject, folder: string): boolean {
   return workspaces !== undefined || existsSync(path.join(folder, "pnpm-workspace.yaml"));
 }
 
@@ -49,6 +75,50 @@ export async function missingPackagesOf(folder: string): Promise<PackageInstall 
   const places = ["node_modules", ".pnp.cjs"];
   const hasSome = places.some((name) => existsSync(path.join(folder, name)));
   return hasSome && !(await lacksNewPackages(folder)) ? null : await listedPackagesOf(folder);
+}
+
+/** The same for a part of the project that is installed by itself, such as `backend`. */
+export async function missingPackagesOfPart(
+  folder: string,
+  isMeant: (part: string) => boolean,
+): Promise<PackageInstall | null> {
+  for (const part of (await partsOf(folder, "apart")).filter(isMeant)) {
+    const missing = await missingPackagesOf(path.join(folder, part));
+    if (missing) return missing;
+  }
+  return null;
+}
+
+/** The same for PHP and Elixir. Null unless the output of a check shows that the copy has none. */
+export function otherInstallOf(folder: string, output: string): ToldCommand | null {
+  const isThere = (name: string) => existsSync(path.join(folder, name));
+  const lacks = (list: string, packages: string, words: RegExp) =>
+    isThere(list) && !isThere(packages) && words.test(output);
+  if (lacks("composer.json", "vendor", WITHOUT_VENDOR)) {
+    const command = "composer install";
+    return toldCommand(folder, command, (place) => `${command} --working-dir ${place}`);
+  }
+  return lacks("mix.exs", "deps", WITHOUT_DEPS) ? inFolder(folder, "mix deps.get") : null;
+}
+
+/**
+ * A line that says that a program or the list of classes wasn't found there, and what Composer says
+ * of a program. It also prints the path of each one that it starts. Cmd.exe speaks the system's language,
+ * but puts what it didn't find in quotes.
+ */
+const WITHOUT_VENDOR =
+  /^(?=.*(?:not (?:be )?found|o such file|(?:not|to) open|Failed opening|ENOENT|missing)).*\bvendor[\\/](?:autoload\.php|(?:\S+[\\/])?bin\b)|["']vendor\\(?:\S+\\)?bin\\[^"'\s]+["']|^Script .+ handling the \S+ event returned with error code 127$/m;
+const WITHOUT_DEPS = /\bthe dependency is not available\b|^Could not find Hex\b/m;
+
+/** Brings what the operator's own folder, or a part of it, lacks of new packages. Null if it is nothing. */
+export async function newPackagesInstall(folder: string): Promise<ToldCommand | null> {
+  for (const part of new Set([".", ...(await partsOf(folder, "apart"))])) {
+    const place = path.join(folder, part);
+    if (!(await lacksNewPackages(place))) continue;
+    const { packageManager } = await readPackage(place);
+    return inFolder(place, `${packageManager === "unknown" ? "npm" : packageManager} install`);
+  }
+  return null;
 }
 
 /**
@@ -90,89 +160,12 @@ async function findPackages(
 
 /** The project's parts, if its packages are installed together with theirs, or apart from them. */
 async function partsOf(folder: string, how: "together" | "apart"): Promise<string[]> {
-  const isTogether = installsParts(await readPackage(folder), folder);
-  if (isTogether !== (how === "together")) return [];
+  const { packageJson } = await readPackage(folder);
+  if (installsParts(packageJson, folder) !== (how === "together")) return [];
   const parts = await foldersWith(folder, "package.json");
   // Samples can come with packages, and nobody installs the others that they list.
   const samples = parts.flatMap((part) => /^(.+?)\/node_modules\//.exec(part)?.[1] ?? []);
   return parts.filter((part) => !samples.some((sample) => `${part}/`.startsWith(`${sample}/`)));
-}
-
-/** The same for a part of the project that is installed by itself, such as `backend`. */
-export async function missingPackagesOfPart(
-  folder: string,
-  isMeant: (part: string) => boolean,
-): Promise<PackageInstall | null> {
-  for (const part of (await partsOf(folder, "apart")).filter(isMeant)) {
-    const missing = await missingPackagesOf(path.join(folder, part));
-    if (missing) return missing;
-  }
-  return null;
-}
-
-/** The same for PHP and Elixir. Null unless the output of a check shows that the copy has none. */
-export function otherInstallOf(folder: string, output: string): ToldCommand | null {
-  const isThere = (name: string) => existsSync(path.join(folder, name));
-  const lacks = (list: string, packages: string, words: RegExp) =>
-    isThere(list) && !isThere(packages) && words.test(output);
-  if (lacks("composer.json", "vendor", WITHOUT_VENDOR)) {
-    const command = "composer install";
-    return toldCommand(folder, command, (place) => `${command} --working-dir ${place}`);
-  }
-  return lacks("mix.exs", "deps", WITHOUT_DEPS) ? inFolder(folder, "mix deps.get") : null;
-}
-
-/**
- * A line that says that a program or the list of classes wasn't found there, and what Composer says
- * of a program. It also prints the path of each one that it starts. Cmd.exe speaks the system's language,
- * but puts what it didn't find in quotes.
- */
-const WITHOUT_VENDOR =
-  /^(?=.*(?:not (?:be )?found|o such file|(?:not|to) open|Failed opening|ENOENT|missing)).*\bvendor[\\/](?:autoload\.php|(?:\S+[\\/])?bin\b)|["']vendor\\(?:\S+\\)?bin\\[^"'\s]+["']|^Script .+ handling the \S+ event returned with error code 127$/m;
-const WITHOUT_DEPS = /\bthe dependency is not available\b|^Could not find Hex\b/m;
-
-/**
- * With these, nothing links to files of the operator's other projects, which an agent could then change.
- */
-const OPTIONS_IN_COPY: Partial<Record<PackageManager, string>> = {
-  pnpm: " --config.package-import-method=clone-or-copy",
-  bun: " --backend=copyfile",
-};
-
-/**
- * A written lock file would count as the agent's work. So these commands write one only if the agent has
- * listed packages, and then it belongs to that.
- */
-async function installOf(
-  { packageManager }: SourcePackage,
-  folder: string,
-): Promise<PackageInstall> {
-  const isNpm = packageManager === "npm" || packageManager === "unknown";
-  const command = isNpm
-    ? `npm ${await npmWords(folder)}`
-    : `${packageManager} install${OPTIONS_IN_COPY[packageManager] ?? ""}`;
-  return { command, told: inFolder(folder, command) };
-}
-
-/** `npm ci` refuses to install what the lock file lacks. Its first version lists them in another way. */
-async function npmWords(folder: string): Promise<string> {
-  const file = path.join(folder, "package-lock.json");
-  if (!existsSync(file)) return "install --no-package-lock";
-  const { packages } = membersOf(parseJson(await readRegularFile(file, "utf8").catch(() => "")));
-  if (!isJsonObject(packages)) return "ci";
-  const found = await findPackages(folder, async (name) => Object.hasOwn(packages, name));
-  return found.includes(false) ? "install" : "ci";
-}
-
-/** Brings what the operator's own folder, or a part of it, lacks of new packages. Null if it is nothing. */
-export async function newPackagesInstall(folder: string): Promise<ToldCommand | null> {
-  for (const part of new Set([".", ...(await partsOf(folder, "apart"))])) {
-    const place = path.join(folder, part);
-    if (!(await lacksNewPackages(place))) continue;
-    const { packageManager } = await readPackage(place);
-    return inFolder(place, `${packageManager === "unknown" ? "npm" : packageManager} install`);
-  }
-  return null;
 }
 
 const IS_WINDOWS = process.platform === "win32";
