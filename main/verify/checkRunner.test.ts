@@ -206,7 +206,8 @@ it("excuses a check for want of a new package only if it says that something is 
   write({ "package.json": '{"dependencies":{"a":"1","b":"1"}}', "node_modules/a/index.js": "" });
   const remedy = `cd "${copy}" && npm install --no-package-lock`;
   const lacking = "echo 'Error: Could not resolve \"b\"'; exit 1";
-  expect(await shell(lacking)).toMatchObject({ kind: "infra", remedy });
+  const outputTail = expect.stringMatching(/because of what this task added, request changes\./);
+  expect(await shell(lacking)).toMatchObject({ kind: "infra", remedy, outputTail });
   const hint = expect.stringMatching(/^This copy lacks packages\. If the check needs them, run/);
   expect(await shell("echo 1 failed; exit 1")).toMatchObject({ kind: "fail", remedy, hint });
   write({ "node_modules/b/index.js": "" });

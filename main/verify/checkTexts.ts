@@ -116,7 +116,12 @@ export function missingToolProblem(
         : "Install it, or put it on PATH for the desktop environment";
   // Debian refuses to install into its own Python, and other environments can be the copy's alone.
   const orElse = where && ", or install the project into .venv in your own folder";
-  return `could not run check "${check}": ${what}${where}. ${advice}${orElse}, then check again. This is not a test result.\n${endOf(output)}`;
+  // An agent can list a package or a version that nobody has published.
+  const refused =
+    install !== null && !where
+      ? " If it fails because of what this task added, request changes."
+      : "";
+  return `could not run check "${check}": ${what}${where}. ${advice}${orElse}, then check again.${refused} This is not a test result.\n${endOf(output)}`;
 }
 
 /** For a check that failed, and may have needed a file that git leaves out of copies. */
