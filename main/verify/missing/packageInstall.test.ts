@@ -5,11 +5,12 @@ import { makeTestFolder, makeTestRepository } from "../../repository/testing/tes
 import { missingPackagesOf } from "./packageInstall.js";
 
 const LISTED = { "package.json": '{"dependencies":{"a":"1"},"devDependencies":{"@x/b":"1"}}' };
-const lock = (...names: string[]) => {
-  const packages = Object.fromEntries(names.map((name) => [name, {}]));
+/** A lock file with the packages that the project, and perhaps a part of it, listed before. */
+const lock = (own: object, web?: object) => {
+  const packages = { "": { devDependencies: own }, web: web && { dependencies: web } };
   return { "package-lock.json": JSON.stringify({ packages }) };
 };
-const LOCKED = { ...LISTED, ...lock("node_modules/a", "node_modules/@x/b") };
+const LOCKED = { ...LISTED, ...lock({ a: "2", "@x/b": "1" }) };
 const PARTS = {
   "package.json": '{"workspaces":["web"],"devDependencies":{"a":"1"}}',
   "web/package.json": '{"name":"@shop/web","dependencies":{"b":"1"}}',
@@ -19,14 +20,13 @@ const PARTS = {
 /** Comes with packages, so nobody installs those that it also lists. */
 const SAMPLE = { "samples/node_modules/a/package.json": '{"name":"a","dependencies":{"d":"1"}}' };
 const ODD = { "web/package.json": '{"name":{"toString":1},"dependencies":{"b":"1"}}' };
-const TOP_LOCKED = ["node_modules/a", "node_modules/@shop/web"];
 
 it.each<[what: string, files: Record<string, string>, installed: string[], command: string | null]>(
   [
     ["nothing", LISTED, ["a", "@x/b"], null],
     ["all packages", LOCKED, [], "npm ci"],
     ["one that is locked", LOCKED, ["a"], "npm ci"],
-    ["one that isn't", { ...LISTED, ...lock("node_modules/a") }, ["a"], "npm install"],
+    ["one that isn't", { ...LISTED, ...lock({ a: "1" }) }, ["a"], "npm install"],
     ["one, with an old lock file", { ...LISTED, "package-lock.json": "{}" }, ["a"], "npm ci"],
     ["one, without a lock file", LISTED, ["a"], "npm install --no-package-lock"],
     ["what lies elsewhere", LISTED, [".cache"], null],
@@ -34,10 +34,10 @@ it.each<[what: string, files: Record<string, string>, installed: string[], comma
     ["those of a sample", { ...PARTS, ...SAMPLE }, ["a", "b", "@shop/web"], null],
     ["those beside a tool's cache", PARTS, ["a", "b", "../samples/node_modules/.vite"], null],
     ["those of a part without a right name", { ...PARTS, ...ODD }, ["a"], null],
-    ["one of a part", { ...PARTS, ...lock(...TOP_LOCKED) }, ["a", "@shop/web"], "npm install"],
+    ["one of a part", { ...PARTS, ...lock({ a: "1" }, {}) }, ["a", "@shop/web"], "npm install"],
     [
       "one of a part that is locked",
-      { ...PARTS, ...lock(...TOP_LOCKED, "web/node_modules/b") },
+      { ...PARTS, ...lock({ a: "1" }, { b: "1" }) },
       ["a", "@shop/web"],
       "npm ci",
     ],

@@ -1,13 +1,7 @@
 import { existsSync } from "node:fs";
 import { lstat } from "node:fs/promises";
 import path from "node:path";
-import {
-  isJsonObject,
-  type JsonObject,
-  membersOf,
-  parseJson,
-  textOrEmpty,
-} from "../../../common/lib/json.js";
+import { type JsonObject, membersOf, parseJson, textOrEmpty } from "../../../common/lib/json.js";
 import { type ToldCommand, toldCommand } from "../../../common/repository/toldCommand.js";
 import type { PackageManager } from "../../../common/verify/sourceScan.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
@@ -43,14 +37,18 @@ const OPTIONS_IN_COPY: Partial<Record<PackageManager, string>> = {
   bun: " --backend=copyfile",
 };
 
-/** `npm ci` refuses to install what the lock file lacks. Its first version lists them in another way. */
+/** `npm ci` refuses what the lock file doesn't list. Its first version has no such lists. */
 async function npmWords(folder: string): Promise<string> {
   const file = path.join(folder, "package-lock.json");
   if (!existsSync(file)) return "install --no-package-lock";
-  const { packages } = membersOf(parseJson(await readRegularFile(file, "utf8").catch(() => "")));
-  if (!isJsonObject(packages)) return "ci";
-  const found = await findPackages(folder, async (name) => Object.hasOwn(packages, name));
-  return found.includes(false) ? "install" : "ci";
+  const lock = membersOf(parseJson(await readRegularFile(file, "utf8").catch(() => "")));
+  for (const part of ["", ...(await partsOf(folder, "together"))]) {
+    const listed = membersOf(lock.packages)[part];
+    const { packageJson } = await readPackage(path.join(folder, part));
+    const isLocked = (name: string) => packagesIn(membersOf(listed)).includes(name);
+    if (listed !== undefined && !packagesIn(packageJson).every(isLocked)) return "install";
+  }
+  return "ci";
 }
 
 /** Null if the copy lists no packages. */
@@ -122,24 +120,14 @@ export async function newPackagesInstall(folder: string): Promise<ToldCommand | 
 }
 
 /**
- * Whether some of the listed packages are installed, and others aren't. Without any, they lie elsewhere,
- * as they can with Yarn and Docker. Through a link, an installation would change another folder.
+ * Whether some of the packages are installed that the project or an installed part of it lists, and others
+ * aren't. Without any, they lie elsewhere, as they can with Yarn and Docker. Through a link, an
+ * installation would change another folder.
  */
 export async function lacksNewPackages(folder: string): Promise<boolean> {
   const entryAt = (name: string) => lstat(path.join(folder, name)).catch(() => null);
+  const isThere = async (name: string) => (await entryAt(name)) !== null;
   if (!(await entryAt("node_modules"))?.isDirectory()) return false;
-  const found = await findPackages(folder, async (name) => (await entryAt(name)) !== null);
-  return found.includes(true) && found.includes(false);
-}
-
-/**
- * Whether each package is there that the project or an installed part of it lists. `isThere` gets names
- * such as `node_modules/a`.
- */
-async function findPackages(
-  folder: string,
-  isThere: (name: string) => Promise<boolean>,
-): Promise<boolean[]> {
   const found: boolean[] = [];
   for (const part of new Set([".", ...(await partsOf(folder, "together"))])) {
     const { packageJson } = await readPackage(path.join(folder, part));
@@ -155,7 +143,7 @@ async function findPackages(
       found.push((await isThere(`node_modules/${name}`)) || (await isInPart(name)));
     }
   }
-  return found;
+  return found.includes(true) && found.includes(false);
 }
 
 /** The project's parts, if its packages are installed together with theirs, or apart from them. */
