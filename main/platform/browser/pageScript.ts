@@ -177,12 +177,16 @@ function createPageTransport(
 function reportState(tell: (message: PageMessage) => void): void {
   if (window !== window.top) return;
   const darkQuery = matchMedia("(prefers-color-scheme: dark)");
-  // Right after a change of focus, `hasFocus` may still return the old value.
-  const report = () =>
-    setTimeout(() => tell(["state", { focused: document.hasFocus(), dark: darkQuery.matches }]));
+  let focused = false;
+  const report = () => {
+    focused = document.hasFocus();
+    tell(["state", { focused, dark: darkQuery.matches }]);
+  };
   for (const type of ["focus", "blur", "resize", "visibilitychange"]) {
-    addEventListener(type, report, true);
+    addEventListener(type, () => setTimeout(report), true);
   }
+  // `hasFocus` may change only after the event, on a busy machine long after it.
+  setInterval(() => focused !== document.hasFocus() && report(), 250);
   darkQuery.addEventListener("change", report);
   report();
   // Without this, the browser closes the window before anybody is asked.
