@@ -104,11 +104,14 @@ it.each([
   expect(await linksOf({ "tsconfig.json": tsconfig, [file]: text })).toEqual(["shared"]);
 });
 
-it("takes back an earlier link to a neighbour into which the project builds, but no copy of one", async () => {
+it("takes back earlier links to neighbours into which the project builds, but no copy of one", async () => {
   repositoryAt(folder.path).write({ "api/a": "", "site/a": "", "web-worktrees/site/a": "" });
-  symlinkSync(path.join(folder.path, "api"), path.join(folder.path, "web-worktrees/api"));
+  for (const name of ["api", "types"]) {
+    mkdirSync(path.join(folder.path, name), { recursive: true });
+    symlinkSync(path.join(folder.path, name), path.join(folder.path, "web-worktrees", name));
+  }
   const files = {
-    "tsconfig.json": '{ "include": ["../api/src", "../site/src"] }',
+    "tsconfig.json": '{ "include": ["../api/src", "../site/src"], "declarationDir": "../types" }',
     "vite.config.ts": 'api: { outDir: "../api/public" },\nsite: { outDir: "../site/public" },',
   };
   expect(await linksOf(files)).toEqual(["site"]);

@@ -28,7 +28,7 @@ export async function linkNeighbours(repository: string, copy: string): Promise<
     }
   }
   needs.delete(copy);
-  for (const place of needs.keys()) {
+  for (const place of new Set([...needs.keys(), ...outputs])) {
     const link = path.join(copies, path.basename(place));
     // Through such links, checks would replace what the operator has built or installed there, or test
     // his own folder.
