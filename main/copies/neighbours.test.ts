@@ -93,6 +93,7 @@ it.each([
   ["vite.config.ts", 'outDir: path.resolve(import.meta.dirname, "../api/public"),'],
   ["vite.config.js", "root: 'src', build: { outDir: '../../api/public', emptyOutDir: true }"],
   ["webpack.config.js", 'path: path.join(__dirname, "../api/public"),'],
+  ["vite.config.mjs", "outDir: resolve(import.meta.dirname, '..', 'api', 'public'),"],
   ["angular.json", '"outputPath": { "base": "../api/wwwroot", "browser": "" }'],
   ["jest.config.mjs", "coverageDirectory: '../api/coverage'"],
   ["package.json", '{ "scripts": { "build": "babel src --out-dir ../api/lib" } }'],

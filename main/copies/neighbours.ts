@@ -71,8 +71,9 @@ const WAYS_UP = [
   ...["grep", "--no-index", "--exclude-standard", "-I", "-i", "-E", "-z", "--only-matching"],
   ...["--no-line-number", "--no-column", "--no-color"],
   // With such a name, and else with one character. A comma ends a setting, except right before the way,
-  // as in `resolve(__dirname, "../api")`. The ways of .NET have backslashes on all systems.
-  `((${OUTPUTS})(\\.?[^.,&;])*(, *["'\`])?|.)?(\\.\\.[\\/])+[^][\\/"'\`:;,()<>{}[:space:]]+`,
+  // as in `resolve(__dirname, "../api")`, and within it, as in `resolve(__dirname, "..", "api")`. The ways
+  // of .NET have backslashes on all systems.
+  `((${OUTPUTS})(\\.?[^.,&;])*(, *["'\`])?|.)?(\\.\\.([\\/]|["'\`], *["'\`]))+[^][\\/"'\`:;,()<>{}[:space:]]+`,
   ...["--", ...[...LISTS, ...BUILD_SETTINGS].map((name) => `:(glob)**/${name}`)],
   ":(exclude,glob)**/node_modules/**",
 ];
@@ -81,7 +82,7 @@ const SEARCH_LIMIT_MS = 5000;
 /** The name of a file, and a way that leads from it to somewhere above. */
 function neighbourIn(found: string): { name: string; isOutput: boolean }[] {
   const [file = "", said = ""] = found.split("\0");
-  const [before = "", ...ways] = said.split(/\.\.[\\/]/);
+  const [before = "", ...ways] = said.split(/\.\.(?:[\\/]|["'`], *["'`])/);
   const neighbour = { name: ways.at(-1) ?? "", isOutput: before.length > 1 };
   const depth = file.split("/").length;
   // Some tools see it from a folder below.
