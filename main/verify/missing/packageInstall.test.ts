@@ -34,6 +34,12 @@ it.each<[what: string, files: Record<string, string>, installed: string[], comma
     ["those of a sample", { ...PARTS, ...SAMPLE }, ["a", "b", "@shop/web"], null],
     ["those beside a tool's cache", PARTS, ["a", "b", "../samples/node_modules/.vite"], null],
     ["those of a part without a right name", { ...PARTS, ...ODD }, ["a"], null],
+    [
+      "the one that replaced a part's only one",
+      PARTS,
+      ["a", "../web/node_modules/old"],
+      "npm install --no-package-lock",
+    ],
     ["one of a part", { ...PARTS, ...lock({ a: "1" }, {}) }, ["a", "@shop/web"], "npm install"],
     [
       "one of a part that is locked",

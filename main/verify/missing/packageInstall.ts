@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { lstat } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { type JsonObject, membersOf, parseJson, textOrEmpty } from "../../../common/lib/json.js";
 import { type ToldCommand, toldCommand } from "../../../common/repository/toldCommand.js";
@@ -131,16 +131,14 @@ export async function lacksNewPackages(folder: string): Promise<boolean> {
   const found: boolean[] = [];
   for (const part of new Set([".", ...(await partsOf(folder, "together"))])) {
     const { packageJson } = await readPackage(path.join(folder, part));
-    const packages = packagesIn(packageJson);
-    const isInPart = (name: string) => isThere(path.posix.join(part, "node_modules", name));
-    // An installation links to each part, or brings packages of its own into it.
+    const own = path.join(part, "node_modules");
+    // An installation links to each part, or brings packages of its own into it. Caches have a dot.
     const link = `node_modules/${textOrEmpty(packageJson.name) || path.basename(part)}`;
+    const inPart = await readdir(path.join(folder, own)).catch(() => []);
     const isInstalled =
-      part === "." ||
-      (await isThere(link)) ||
-      (await Promise.all(packages.map(isInPart))).includes(true);
-    for (const name of isInstalled ? packages : []) {
-      found.push((await isThere(`node_modules/${name}`)) || (await isInPart(name)));
+      part === "." || (await isThere(link)) || inPart.some((name) => !name.startsWith("."));
+    for (const name of isInstalled ? packagesIn(packageJson) : []) {
+      found.push((await isThere(`node_modules/${name}`)) || (await isThere(path.join(own, name))));
     }
   }
   return found.includes(true) && found.includes(false);
