@@ -27,5 +27,5 @@ export interface PromotionResult {
   note?: string;
   warning?: string;
   /** A command that the warning tells to run, for the operator's terminal. */
-  remedy?: string;
+  remedy?: string | undefined;
 }

@@ -20,6 +20,11 @@ export function commandInWords({ text, folder }: ToldCommand): string {
   return folder === null ? `“${text}”` : `“${text}” in ${folder}`;
 }
 
+/** For a button that copies the command. Undefined if it works only in its folder. */
+export function remedyOf(command: ToldCommand | null): string | undefined {
+  return command?.folder === null ? command.text : undefined;
+}
+
 /** Null if the path contains characters that a shell would interpret. */
 export function quotedForShell(path: string): string | null {
   return /["$%!`\r\n]|\\$/.test(path) ? null : `"${path}"`;

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { isJsonObject, type JsonObject, parseJson } from "../../common/lib/json.js";
+import { isJsonObject, type JsonObject, membersOf, parseJson } from "../../common/lib/json.js";
 import type { PackageManager } from "../../common/verify/sourceScan.js";
 import { readRegularFile } from "../platform/regularFiles.js";
 import { existingOf } from "./existingOf.js";
@@ -26,6 +26,18 @@ export async function readPackage(root: string): Promise<SourcePackage> {
   ]);
   const { scripts } = packageJson;
   return { packageJson, packageManager, scripts: isJsonObject(scripts) ? scripts : {} };
+}
+
+/** The program that installs the packages and runs the scripts. */
+export function packageProgram({
+  packageManager,
+}: SourcePackage): Exclude<PackageManager, "unknown"> {
+  return packageManager === "unknown" ? "npm" : packageManager;
+}
+
+/** The names of the packages without which nobody can work on the project. */
+export function listedPackages({ dependencies, devDependencies }: JsonObject): string[] {
+  return [dependencies, devDependencies].flatMap((listed) => Object.keys(membersOf(listed)));
 }
 
 async function readPackageJson(root: string): Promise<JsonObject> {

@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
-import type { ToldCommand } from "../../common/repository/toldCommand.js";
+import { remedyOf } from "../../common/repository/toldCommand.js";
 import type { CheckResult } from "../../common/verify/verification.js";
 import { withClosedFolder } from "../platform/closedFolder.js";
 import { afterTimeAwake } from "../platform/deadlines.js";
@@ -177,11 +177,6 @@ async function toolOutcome(name: string, ended: EndedCheck, said: string): Promi
   const outputTail = missingToolProblem(name, missing, said);
   const remedy = remedyOf(missing.install);
   return { kind: "infra", exitCode: ended.exitCode, outputTail, remedy };
-}
-
-/** Undefined if the command works only in its folder. */
-function remedyOf(install: ToldCommand | null): string | undefined {
-  return install?.folder === null ? install.text : undefined;
 }
 
 async function notesOnImports(

@@ -7,7 +7,7 @@ import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { requireString, singleLine } from "../../../common/lib/signalText.js";
 import { PRODUCT_NAME } from "../../../common/product.js";
-import { commandInWords } from "../../../common/repository/toldCommand.js";
+import { commandInWords, remedyOf } from "../../../common/repository/toldCommand.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { fastForward, movedText, requireUnmoved } from "../../merging/fastForward.js";
 import { commitMerge } from "../../merging/mergeCommit.js";
@@ -223,7 +223,7 @@ async function withNewPackages(
   const install = await newPackagesOf(repository);
   if (install === null) return result;
   return withLandedWarning(
-    { ...result, ...(install.folder === null && { remedy: install.text }) },
+    { ...result, remedy: remedyOf(install) },
     `${SAVED_PREFIX}your folder lacks new packages. Run ${commandInWords(install)}.`,
   );
 }

@@ -3,7 +3,11 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { requireString } from "../../../common/lib/signalText.js";
-import { commandInWords, type ToldCommand } from "../../../common/repository/toldCommand.js";
+import {
+  commandInWords,
+  remedyOf,
+  type ToldCommand,
+} from "../../../common/repository/toldCommand.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { findAgentRegistryEntry } from "../../agents/agentRegistry.js";
 import {
@@ -211,8 +215,6 @@ export async function bindAgentCopy(
     operatorsInstall &&
       `${SAVED_PREFIX}the isolated copy lacks packages of the project, and its agent can't install them. Run ${commandInWords(operatorsInstall)} first, so that the tests can run.`,
   );
-  const remedy = [submodules, operatorsInstall].flatMap((command) =>
-    command?.folder === null ? [command.text] : [],
-  );
+  const remedy = [submodules, operatorsInstall].flatMap((command) => remedyOf(command) ?? []);
   return { briefed, pin, warning, remedy: remedy.join("\n") };
 }

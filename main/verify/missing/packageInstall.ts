@@ -3,10 +3,9 @@ import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { type JsonObject, membersOf, parseJson, textOrEmpty } from "../../../common/lib/json.js";
 import { type ToldCommand, toldCommand } from "../../../common/repository/toldCommand.js";
-import type { PackageManager } from "../../../common/verify/sourceScan.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
 import { foldersWith } from "../../repository/git/foldersWith.js";
-import { readPackage } from "../../sources/packageManager.js";
+import { listedPackages, packageProgram, readPackage } from "../../sources/packageManager.js";
 
 /** How the packages of a project in Node.js get into a copy. */
 interface PackageInstall {
@@ -21,20 +20,19 @@ interface PackageInstall {
  * listed packages, and then it belongs to that.
  */
 export async function packageInstallOf(folder: string): Promise<PackageInstall> {
-  const { packageManager } = await readPackage(folder);
-  const isNpm = packageManager === "npm" || packageManager === "unknown";
-  const command = isNpm
-    ? `npm ${await npmWords(folder)}`
-    : `${packageManager} install${OPTIONS_IN_COPY[packageManager] ?? ""}`;
+  const program = packageProgram(await readPackage(folder));
+  const words = program === "npm" ? await npmWords(folder) : WORDS_IN_COPY[program];
+  const command = `${program} ${words}`;
   return { command, told: inFolder(folder, command) };
 }
 
 /**
  * With these, nothing links to files of the operator's other projects, which an agent could then change.
  */
-const OPTIONS_IN_COPY: Partial<Record<PackageManager, string>> = {
-  pnpm: " --config.package-import-method=clone-or-copy",
-  bun: " --backend=copyfile",
+const WORDS_IN_COPY = {
+  pnpm: "install --config.package-import-method=clone-or-copy",
+  bun: "install --backend=copyfile",
+  yarn: "install",
 };
 
 /** `npm ci` refuses what the lock file doesn't list. Its first version has no such lists. */
@@ -45,8 +43,8 @@ async function npmWords(folder: string): Promise<string> {
   for (const part of ["", ...(await partsOf(folder, "together"))]) {
     const listed = membersOf(lock.packages)[part];
     const { packageJson } = await readPackage(path.join(folder, part));
-    const isLocked = (name: string) => packagesIn(membersOf(listed)).includes(name);
-    if (listed !== undefined && !packagesIn(packageJson).every(isLocked)) return "install";
+    const isLocked = (name: string) => listedPackages(membersOf(listed)).includes(name);
+    if (listed !== undefined && !listedPackages(packageJson).every(isLocked)) return "install";
   }
   return "ci";
 }
@@ -54,12 +52,8 @@ async function npmWords(folder: string): Promise<string> {
 /** Null if the copy lists no packages. */
 export async function listedPackagesOf(folder: string): Promise<PackageInstall | null> {
   const { packageJson } = await readPackage(folder);
-  const isListed = packagesIn(packageJson).length > 0 || installsParts(packageJson, folder);
+  const isListed = listedPackages(packageJson).length > 0 || installsParts(packageJson, folder);
   return isListed ? await packageInstallOf(folder) : null;
-}
-
-function packagesIn({ dependencies, devDependencies }: JsonObject): string[] {
-  return [dependencies, devDependencies].flatMap((listed) => Object.keys(membersOf(listed)));
 }
 
 /** An installation also brings the packages of the project's parts, and links these to each other. */
@@ -113,8 +107,7 @@ export async function newPackagesInstall(folder: string): Promise<ToldCommand | 
   for (const part of new Set([".", ...(await partsOf(folder, "apart"))])) {
     const place = path.join(folder, part);
     if (!(await lacksNewPackages(place))) continue;
-    const { packageManager } = await readPackage(place);
-    return inFolder(place, `${packageManager === "unknown" ? "npm" : packageManager} install`);
+    return inFolder(place, `${packageProgram(await readPackage(place))} install`);
   }
   return null;
 }
@@ -137,7 +130,7 @@ export async function lacksNewPackages(folder: string): Promise<boolean> {
     const inPart = await readdir(path.join(folder, own)).catch(() => []);
     const isInstalled =
       part === "." || (await isThere(link)) || inPart.some((name) => !name.startsWith("."));
-    for (const name of isInstalled ? packagesIn(packageJson) : []) {
+    for (const name of isInstalled ? listedPackages(packageJson) : []) {
       found.push((await isThere(`node_modules/${name}`)) || (await isThere(path.join(own, name))));
     }
   }

@@ -1,7 +1,7 @@
 import { lstat, mkdir, realpath, stat } from "node:fs/promises";
 import path from "node:path";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
-import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
+import { textOrEmpty } from "../../../common/lib/json.js";
 import type {
   ProposedCheck,
   ProposedConfigWritten,
@@ -18,7 +18,12 @@ import { saysNoRepository } from "../../repository/git/answers.js";
 import { namesIn } from "../../repository/git/lists.js";
 import { askGit, OBSERVE_MAX_BUFFER } from "../../repository/git/runner.js";
 import { topFolder } from "../../repository/git/topFolder.js";
-import { readPackage, type SourcePackage } from "../../sources/packageManager.js";
+import {
+  listedPackages,
+  packageProgram,
+  readPackage,
+  type SourcePackage,
+} from "../../sources/packageManager.js";
 import { PROJECT_FILES, pythonPathOf } from "../surroundings/pythonSources.js";
 import { loadVerifyConfig, VERIFY_CONFIG_SCHEMA_VERSION } from "../verifyConfig.js";
 import { choosePython, type Probe, probeProgram } from "./pythonChoice.js";
@@ -109,7 +114,7 @@ const VERIFY_SCRIPT_SPECS: readonly ScriptSpec[] = [
 ];
 
 function checksOfScripts(project: SourcePackage): ProposedCheck[] {
-  const runner = project.packageManager === "unknown" ? "npm" : project.packageManager;
+  const runner = packageProgram(project);
   return VERIFY_SCRIPT_SPECS.flatMap(({ aliases, ...spec }) => {
     const name = aliases.find((alias) => isCheck(alias, project));
     if (name === undefined) return [];
@@ -127,10 +132,8 @@ function isCheck(name: string, { scripts, packageJson }: SourcePackage): boolean
   const script = textOrEmpty(scripts[name]);
   if (script.trim() === "" || script.includes(NPM_PLACEHOLDER)) return false;
   // Without ESLint, these install it or ask a question.
-  if (/\b(?:expo|next) lint\b/.test(script)) {
-    const { dependencies, devDependencies } = packageJson;
-    return "eslint" in { ...membersOf(dependencies), ...membersOf(devDependencies) };
-  }
+  const isWithout = !listedPackages(packageJson).includes("eslint");
+  if (isWithout && /\b(?:expo|next) lint\b/.test(script)) return false;
   // Others mean by this name a formatter, or a program that they run by hand.
   const checksTypes = /^(?!.*--(?:watch|write|fix)\b).*\b(?:tsc|svelte-check|astro check)\b/;
   return name !== "check" || checksTypes.test(script);
