@@ -14,7 +14,7 @@ import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { noteOfCheckout, readCheckout } from "./checkoutSettings.js";
 import { type CopyAtCommit, type CopyView, ownIgnores, withCopyView } from "./copyView.js";
 import { foldersAround } from "./folderNames.js";
-import { ignoredSecrets } from "./ignoredSecrets.js";
+import { ignoredSecrets } from "./ignoredFiles.js";
 import { ignoredNames, ignoringLists, namesIgnoredBy, newlyConverted } from "./ignoreLists.js";
 import { changeTimes, isAsLeftBy, isIn } from "./leftByChecks.js";
 import { namesMadeByTools } from "./madeByTools.js";

@@ -5,7 +5,7 @@ import { namesInWords } from "../../common/verify/namesInWords.js";
 import { hasFolder, isFullPath } from "../platform/findProgram.js";
 import { needsCmd } from "./checkLaunch.js";
 import type { CheckProgramLookup } from "./checkProgram.js";
-import type { LinkedPackage } from "./missing/linkedPackages.js";
+import type { LinkedPackage } from "./elsewhere/linkedPackages.js";
 import type { MissingSettings } from "./missing/missingSettings.js";
 import type { MissingTool } from "./missing/missingTools.js";
 

@@ -10,6 +10,8 @@ import { namesIgnoredAt } from "../copies/ignoreLists.js";
 import { comparableName } from "../platform/paths.js";
 import { askGit } from "../repository/git/runner.js";
 import { OUTPUT_TAIL_CHARS, runCheck, throwIfChecksStopped } from "./checkRunner.js";
+import { withCopyNotes } from "./elsewhere/copyNotes.js";
+import { elsewhereProblem } from "./elsewhere/operatorsFolder.js";
 import { checkInputKeys, foldersAbove, programInputKeys, unique } from "./inputs/checkInputKeys.js";
 import { readCheckInputs } from "./inputs/checkInputs.js";
 import {
@@ -31,8 +33,6 @@ import {
   unusablePinProblem,
 } from "./inputs/checkInputTexts.js";
 import { npmSettingsKeys } from "./inputs/npmSettingsFiles.js";
-import { withCopyNotes } from "./missing/copyNotes.js";
-import { elsewhereProblem } from "./missing/operatorsFolder.js";
 import { loadVerifyConfig, type VerifyCheck } from "./verifyConfig.js";
 
 /** What the inputs of the checks are compared with. */

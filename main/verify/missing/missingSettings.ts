@@ -2,7 +2,7 @@ import { lstat, readdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { isSecretFile } from "../../../common/lib/secretFileNames.js";
 import { quotedForShell } from "../../../common/repository/toldCommand.js";
-import { ignoredModules, ignoredSecrets } from "../../copies/ignoredSecrets.js";
+import { ignoredModules, ignoredSecrets } from "../../copies/ignoredFiles.js";
 import { isMissing } from "../../platform/heldFiles.js";
 import { realOrResolved } from "../../platform/paths.js";
 import { readRegularFileUpTo } from "../../platform/regularFiles.js";

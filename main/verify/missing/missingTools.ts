@@ -7,7 +7,7 @@ import {
   toldCommand,
 } from "../../../common/repository/toldCommand.js";
 import { emptySubmodules } from "../../copies/emptySubmodules.js";
-import { ignoredModules } from "../../copies/ignoredSecrets.js";
+import { ignoredModules } from "../../copies/ignoredFiles.js";
 import { findProgram } from "../../platform/findProgram.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { askGit } from "../../repository/git/runner.js";

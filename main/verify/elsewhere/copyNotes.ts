@@ -9,8 +9,8 @@ import {
   emptySubmodulesNote,
   usedServerNote,
 } from "../checkTexts.js";
+import { fetchSubmodules } from "../missing/missingTools.js";
 import { buildsElsewhere } from "./cmakeBuild.js";
-import { fetchSubmodules } from "./missingTools.js";
 
 /**
  * Runs a check in a copy, and adds what it may have judged in place of this work, or without. Nobody can

@@ -2,10 +2,10 @@ import { realOrResolved } from "../../platform/paths.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { linkedInstallationProblem, linkedPackageProblem } from "../checkTexts.js";
 import { checkInputKind } from "../inputs/checkInputKeys.js";
+import { packageInstallOf } from "../missing/packageInstall.js";
 import type { VerifyCheck } from "../verifyConfig.js";
 import { buildProblem } from "./cmakeBuild.js";
 import { linkedInstallations, linkedPackage, linkedVendor } from "./linkedPackages.js";
-import { packageInstallOf } from "./packageInstall.js";
 
 /**
  * Why a check wouldn't judge the copy but sources elsewhere, such as the operator's own, or nothing at
