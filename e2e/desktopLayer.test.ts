@@ -190,7 +190,7 @@ test("shows the dialog again when its window's X is pressed", async () => {
     await window.evaluate("close()");
     await waitFor("the question about closing", () => presses === press);
     await delay(500);
-    await waitFor("the dialog again", () => !window.isFocused(), 5000);
+    await waitFor("the dialog again", () => !window.isFocused());
   }
   end();
   await answer;

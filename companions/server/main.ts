@@ -5,6 +5,7 @@ import { z } from "zod";
 import { OBJECTIVE_MAX, TITLE_MAX } from "../../common/board/packet/newTask.js";
 import { isProgressNote } from "../../common/board/packet/returns.js";
 import { ARRIVAL_GRADE_STATES } from "../../common/board/packet/states.js";
+import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { PRODUCT_NAME } from "../../common/product.js";
 import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
 import { createTaskPacket } from "../../main/board/packets/createTask.js";
@@ -28,8 +29,7 @@ import { submitReturn } from "./submitReturn.js";
 endAfterWriting();
 followJudgedRepositories(userFolder("data", PRODUCT_NAME));
 
-const options = { board: { type: "string" }, agent: { type: "string" } } as const;
-const { board = "", agent = "agent" } = parseArgs({ options }).values;
+const { board = "", agent = "agent" } = readOptions();
 /** The board may be unavailable at the start, so each call checks it again. */
 const connection: Connection = { board, agent };
 
@@ -177,3 +177,12 @@ server.registerTool(
 );
 
 await server.connect(new StdioServerTransport());
+
+function readOptions() {
+  try {
+    return parseArgs({ options: { board: { type: "string" }, agent: { type: "string" } } }).values;
+  } catch (error) {
+    console.error(errorMessageOf(error));
+    process.exit(1);
+  }
+}

@@ -8,9 +8,11 @@ import { appendPacketEvent } from "../../main/board/acts/packetEvents.js";
 import { createTaskPacket } from "../../main/board/packets/createTask.js";
 import { readProjectTruth } from "../../main/board/projectTruth.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
+import { runProgram } from "../../main/platform/processes.js";
 import { settingsFolder } from "../../main/platform/userFolders.js";
 import { makeBoard } from "../../main/record/testing/boards.js";
 import { callTools, connectTool, serverEntry } from "../testing/connectedTools.js";
+import { builtProgram } from "../testing/hookCalls.js";
 
 /** A task of Claude's, and the tool server that Claude Code starts for it. */
 async function startWork(checks?: string[]) {
@@ -55,6 +57,13 @@ test("an agent reads its task and returns it, beside what git saw", async () => 
   });
   const away = await callTools(serverEntry("/gone"), folder);
   expect((await away.call("corvane_get_task")).text).toContain("/gone doesn't exist");
+});
+
+test("names an option that it doesn't know, as the program that connects it does", async () => {
+  for (const program of ["tavrin-mcp", "corvane-connect"]) {
+    const { stderr } = await runProgram(builtProgram(program), ["--help"]);
+    expect(stderr.text).toBe("Unknown option '--help'\n");
+  }
 });
 
 test("an agent reads and returns a task whose file was renamed", async () => {

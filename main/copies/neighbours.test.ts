@@ -81,13 +81,28 @@ it("doesn't link to neighbours that need the project themselves, also through ot
   expect(await linksOf(files)).toEqual(["c", "d"]);
 });
 
-it("links to a neighbour whose solution for Visual Studio only lists the project too", async () => {
-  repositoryAt(folder.path).write({
-    "api/All.sln": 'Project("{A}") = "Web", "..\\web\\Web.csproj", "{B}"',
-  });
-  const files = { "Web.csproj": '<ProjectReference Include="..\\api\\Api.csproj" />' };
-  expect(await linksOf(files)).toEqual(["api"]);
+it.each([
+  [
+    ...["api/All.sln", 'Project("{A}") = "Web", "..\\web\\Web.csproj", "{B}"'],
+    ...["Web.csproj", '<ProjectReference Include="..\\api\\Api.csproj" />'],
+  ],
+  [
+    ...["api/pom.xml", "<modules>\n  <module>../web</module>\n</modules>"],
+    ...["pom.xml", "<parent><relativePath>../api/pom.xml</relativePath></parent>"],
+  ],
+])("links to a neighbour whose %s only lists the project too", async (list, all, file, text) => {
+  repositoryAt(folder.path).write({ [list]: all });
+  expect(await linksOf({ [file]: text })).toEqual(["api"]);
 });
+
+it.each(["'../api/lib'", '\\"../api/lib\\"', "../api/lib"])(
+  "takes %s in a command for no need",
+  async (way) => {
+    mkdirSync(path.join(folder.path, "api"));
+    const packageJson = `{ "scripts": { "build": "cp -r lib ${way}" } }`;
+    expect(await linksOf({ "package.json": packageJson })).toEqual([]);
+  },
+);
 
 it.each([
   ["vite.config.ts", 'outDir: path.resolve(import.meta.dirname, "../api/public"),'],
@@ -97,6 +112,7 @@ it.each([
   ["angular.json", '"outputPath": { "base": "../api/wwwroot", "browser": "" }'],
   ["jest.config.mjs", "coverageDirectory: '../api/coverage'"],
   ["package.json", '{ "scripts": { "build": "babel src --out-dir ../api/lib" } }'],
+  ["package.json", `{ "scripts": { "build": "BUILD_PATH='../api/public' react-scripts build" } }`],
   ["CMakeLists.txt", "set(CMAKE_INSTALL_PREFIX $ENV{PWD}/../api)"],
   ["../shared/tsconfig.json", '{ "compilerOptions": { "declarationDir": "../api/types" } }'],
 ])("doesn't link to a neighbour into which %s builds: %s", async (file, text) => {

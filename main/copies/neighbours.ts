@@ -15,8 +15,12 @@ export async function linkNeighbours(repository: string, copy: string): Promise<
   const needs = new Map<string, string[]>([[copy, []]]);
   const outputs: string[] = [];
   for (const [folder, needed] of needs) {
-    // A neighbour's solution lists what is opened together, and nothing that the neighbour needs.
-    const search = folder === copy ? WAYS_UP : [...WAYS_UP, ":(exclude,glob)**/*.sln"];
+    // A neighbour doesn't need what its modules or its solution name to build or open it with others.
+    const [modules, solutions] =
+      folder === copy
+        ? [[], []]
+        : [["--and", "--not", "-e", "<module>"], [":(exclude,glob)**/*.sln"]];
+    const search = [...WAYS_UP, ...modules, "--", ...SEARCHED, ...solutions];
     const said = await tryGit(folder, search, { timeLimitMs: SEARCH_LIMIT_MS });
     for (const { name, isOutput } of (said ?? "").split("\n").flatMap(neighbourIn)) {
       const place = path.join(path.dirname(repository), name);
@@ -64,17 +68,20 @@ const BUILD_SETTINGS = ["*.config.*", "angular.json"];
 /** The names of settings that lead to what is built or installed. */
 const OUTPUTS = [
   "(out(put)?|dist|declaration|coverage|reports)[_-]?(dir|file|path)",
-  ...["install_prefix", '-dir"', '"base"', "path: [a-z._(]*dirname"],
+  ...["build_path", "install_prefix", '-dir"', '"base"', "path: [a-z._(]*dirname"],
 ].join("|");
 const WAYS_UP = [
   // Neighbours needn't be repositories. Those that are ignore the lists of installed packages.
   ...["grep", "--no-index", "--exclude-standard", "-I", "-i", "-E", "-z", "--only-matching"],
   ...["--no-line-number", "--no-column", "--no-color"],
-  // With such a name, and else with one character. A comma ends a setting, except right before the way,
-  // as in `resolve(__dirname, "../api")`, and within it, as in `resolve(__dirname, "..", "api")`. The ways
-  // of .NET have backslashes on all systems.
-  `((${OUTPUTS})(\\.?[^.,&;])*(, *["'\`])?|.)?(\\.\\.([\\/]|["'\`], *["'\`]))+[^][\\/"'\`:;,()<>{}[:space:]]+`,
-  ...["--", ...[...LISTS, ...BUILD_SETTINGS].map((name) => `:(glob)**/${name}`)],
+  // With such a name, and else with one character or an escaped quote. A comma ends a setting, except
+  // right before the way, as in `resolve(__dirname, "../api")`, and within it, as in
+  // `resolve(__dirname, "..", "api")`. The ways of .NET have backslashes on all systems.
+  "-e",
+  `((${OUTPUTS})(\\.?[^.,&;])*(, *["'\`])?|\\\\"|.)?(\\.\\.([\\/]|["'\`], *["'\`]))+[^][\\/"'\`:;,()<>{}[:space:]]+`,
+];
+const SEARCHED = [
+  ...[...LISTS, ...BUILD_SETTINGS].map((name) => `:(glob)**/${name}`),
   ":(exclude,glob)**/node_modules/**",
 ];
 const SEARCH_LIMIT_MS = 5000;
@@ -83,12 +90,12 @@ const SEARCH_LIMIT_MS = 5000;
 function neighbourIn(found: string): { name: string; isOutput: boolean }[] {
   const [file = "", said = ""] = found.split("\0");
   const [before = "", ...ways] = said.split(/\.\.(?:[\\/]|["'`], *["'`])/);
-  const neighbour = { name: ways.at(-1) ?? "", isOutput: before.length > 1 };
+  const neighbour = { name: ways.at(-1) ?? "", isOutput: before.length > 2 };
   const depth = file.split("/").length;
   // Some tools see it from a folder below.
   if (neighbour.isOutput) return ways.length >= depth ? [neighbour] : [];
   // Commands of `package.json` and `composer.json` would write there too.
-  const isCommand = file.endsWith(".json") && /[ =]/.test(before);
+  const isCommand = file.endsWith(".json") && /[ ='\\]/.test(before);
   if (isCommand || /\.config\.[^/]*$|angular\.json$/.test(file)) return [];
   return ways.length === depth ? [neighbour] : [];
 }

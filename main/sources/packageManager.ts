@@ -40,7 +40,7 @@ export function listedPackages({ dependencies, devDependencies }: JsonObject): s
   return [dependencies, devDependencies].flatMap((listed) => Object.keys(membersOf(listed)));
 }
 
-async function readPackageJson(root: string): Promise<JsonObject> {
+export async function readPackageJson(root: string): Promise<JsonObject> {
   const text = await readRegularFile(path.join(root, "package.json"), "utf8").catch(() => "");
   const value = parseJson(text);
   return isJsonObject(value) ? value : {};

@@ -145,14 +145,23 @@ it("says what to do about a program that can't be started", async () => {
   await writeFile(path.join(copy, "broken"), "#!/none\n");
   await chmod(path.join(copy, "broken"), 0o755);
   const tails = await Promise.all(
-    ["no-such-program", "./none", "/none", "./folder", "./plain", "./broken"].map(
-      async (program) => (await run([program])).outputTail,
-    ),
+    [
+      "no-such-program",
+      "make test",
+      "make && make test",
+      "./none",
+      "/none",
+      "./folder",
+      "./plain",
+      "./broken",
+    ].map(async (program) => (await run([program])).outputTail),
   );
   expect(tails).toEqual([
     expect.stringMatching(
       /^command not found: no-such-program — no program by that name is on PATH/,
     ),
+    `command not found: make test — that is one word. Write ["make","test"] in verify.json.`,
+    expect.stringContaining("no program by that name"),
     expect.stringContaining("there is no program at ./none in the run’s copy, so"),
     expect.stringContaining("there is no program at /none, so"),
     expect.stringContaining("is there, but it is a folder, not a program"),
@@ -182,6 +191,12 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
     'echo "Usage Error: Couldn\'t find the node_modules state file - run an install"; exit 1',
     "infra",
     "The copy lacks them: run “cd ",
+  ],
+  [
+    "Yarn knows no such package",
+    'echo "Your application tried to access x, but it isn\'t declared in your dependencies;"; exit 1',
+    "infra",
+    "lacks them",
   ],
   ["pnpm does", "echo 'Error: ERR_PNPM_VERIFY_DEPS_BEFORE_RUN'; exit 1", "infra", "lacks them"],
   ["a test fails", "echo 1 of 2 failed; exit 1", "fail", "1 of 2 failed"],

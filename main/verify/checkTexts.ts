@@ -34,12 +34,18 @@ export function lookupProblem(
         : "it is not marked executable for this user (chmod +x it, or name its interpreter first)";
     return `could not start check "${check}": ${lookup.path} is there, but ${why}, so the check did not run.`;
   }
+  if (PLAIN_WORDS.test(program)) {
+    return `command not found: ${program} — that is one word. Write ${JSON.stringify(program.split(" "))} in verify.json.`;
+  }
   if (hasFolder(program, platform)) {
     const where = isFullPath(program, platform) ? "" : " in the run’s copy";
     return `command not found: ${program} — there is no program at ${program}${where}, so the check did not run.`;
   }
   return `command not found: ${program} — no program by that name is on PATH for the desktop environment, so the check did not run. Ostrand looks on PATH only, never in the run’s copy; name a program in the repository with its folder (./gradlew).`;
 }
+
+/** With what only a shell understands, such as `&&`, a check would pass without its second half. */
+const PLAIN_WORDS = /^[\w./-]+(?: [\w./:@=-]+)+$/;
 
 function inRunCopyProblem(
   check: string,
@@ -180,8 +186,8 @@ export function buildElsewhereProblem(
 }
 
 /** For a check that may have built there in a script. */
-export function buildsElsewhereNote(check: string, builds: readonly string[]): string {
-  return `CMake’s files in ${namesInWords(builds)} were committed, and lead to your own folder. If “${check}” builds there, it didn’t see this work: take them out of the repository`;
+export function buildsElsewhereNote(builds: readonly string[]): string {
+  return `CMake’s files in ${namesInWords(builds)} were committed, and lead to your own folder. If the checks build there, they didn’t see this work: take them out of the repository`;
 }
 
 /** For a check that builds or tests in a folder which git leaves out of copies. */
@@ -232,9 +238,9 @@ export function outdatedNote(
 }
 
 /** For a check whose tests may have opened the page of other work. */
-export function usedServerNote(check: string, ports: readonly number[]): string {
+export function usedServerNote(ports: readonly number[]): string {
   const used = `port${ports.length > 1 ? "s" : ""} ${joinWithAnd(ports.map(String))}`;
-  return `while “${check}” ran, somebody used ${used}, where a server of your own folder or of another copy answers. If these tests use it, stop it and run them again, since they didn’t see this work`;
+  return `while the checks ran, somebody used ${used}, where a server of your own folder or of another copy answers. If their tests use it, stop it and run them again, since they didn’t see this work`;
 }
 
 /** Keeps a caveat in sight. Beside a failure the window shows no others, and a pass hides them. */

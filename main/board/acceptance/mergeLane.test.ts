@@ -607,20 +607,30 @@ test("a project with a submodule goes from start to merge as the warnings say", 
   expect(shop.git("status", "--porcelain")).toBe("");
 });
 
-test("a merge that lists new packages tells once how to get them", async () => {
+test("a merge that lists new packages tells once how to get them, in each place", async () => {
   const { shop, copy, target, request, dispatch } = await verifiedWork();
   const merge = async () => {
     await verifyReturnedPacket(target);
     return await promoteLaneBranch(request);
   };
+  const listing = (...names: string[]) =>
+    JSON.stringify({ dependencies: Object.fromEntries(names.map((name) => [name, "1"])) });
+  // The packages of `away` lie elsewhere.
+  shop.commit({ "away/package.json": listing("a"), ".gitignore": "node_modules\n" });
   shop.write({ "web/node_modules/a/index.js": "" });
-  copy.commit({ "web/package.json": '{"dependencies":{"a":"1","b":"1"}}' });
-  const remedy = `cd "${shop.top}/web" && npm install`;
-  const warning = `Saved, but your folder lacks new packages. Run “${remedy}”.`;
+  copy.git("merge", "--quiet", "--message", "Merge", "main");
+  copy.commit({
+    "api/package.json": listing("a"),
+    "away/package.json": listing("a", "b"),
+    "web/package.json": listing("a", "b"),
+  });
+  const [api, web] = ["api", "web"].map((place) => `cd "${shop.top}/${place}" && npm install`);
+  const warning = `Saved, but your folder lacks new packages. Run “${api}” and “${web}”.`;
+  const remedy = `${api}\n${web}`;
   expect(await merge()).toMatchObject({ merged: true, chainRecorded: true, warning, remedy });
 
   await dispatch();
-  copy.commit({ "more.txt": "more\n" });
+  copy.commit({ "web/package.json": listing("a", "b", "c") });
   const next = await merge();
   expect([next.merged, next.warning]).toEqual([true, undefined]);
 });

@@ -3,6 +3,7 @@ import { OVERRIDE_REASON_MAX } from "../../../common/board/lanes.js";
 import type { PromotionResult } from "../../../common/board/mergeRequest.js";
 import { SAVED_PREFIX } from "../../../common/board/recognisedTexts.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { joinWithAnd } from "../../../common/lib/joinWithAnd.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { requireString, singleLine } from "../../../common/lib/signalText.js";
@@ -27,7 +28,7 @@ import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { containsCommit } from "../../repository/git/containsCommit.js";
 import { workTreeAround } from "../../repository/git/folders.js";
-import { newPackagesInstall } from "../../verify/missing/packageInstall.js";
+import { newPackagesInstalls, placesLackingPackages } from "../../verify/missing/packageInstall.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
 import { withLaneVerbWrite } from "../lanes/laneVerbLock.js";
@@ -101,12 +102,15 @@ export async function promoteLaneBranch(
     if ("merged" in decided) return decided;
     const { merge, plan, message } = decided;
     const commit = await commitMerge(merge, plan, { message, left });
-    const lackedBefore = await newPackagesOf(merge.repository);
+    // Where nobody can tell what lacks packages, the merge neither fails for it nor has failed.
+    const lacking = bringsPackageList(plan)
+      ? await placesLackingPackages(merge.repository).catch(() => null)
+      : null;
     const result = await locked(async (promotion) => {
       left.throwIfAborted();
       return await arrive(promotion, decided, commit);
     });
-    return lackedBefore ? result : await withNewPackages(result, merge.repository);
+    return lacking === null ? result : await withNewPackages(result, merge.repository, lacking);
   });
 }
 
@@ -210,21 +214,21 @@ function submodulesText(names: readonly string[]): string {
   return `${SAVED_PREFIX}${namesInWords(names)} in your folder isn't at the merged commit yet. Run “git submodule update” there before you commit anything else.`;
 }
 
-/** Null also where nobody can tell, since a merge neither fails for it nor has failed once it landed. */
-function newPackagesOf(repository: string) {
-  return newPackagesInstall(repository).catch(() => null);
+function bringsPackageList({ merged }: MergePlan): boolean {
+  return merged.some(({ name }) => path.posix.basename(name) === "package.json");
 }
 
 /** Tells how the operator's folder gets the packages that came with a merge. */
 async function withNewPackages(
   result: PromotionResult,
   repository: string,
+  lackedBefore: readonly string[],
 ): Promise<PromotionResult> {
-  const install = await newPackagesOf(repository);
-  if (install === null) return result;
+  const installs = await newPackagesInstalls(repository, lackedBefore).catch(() => []);
+  if (installs.length === 0) return result;
   return withLandedWarning(
-    { ...result, remedy: remedyOf(install) },
-    `${SAVED_PREFIX}your folder lacks new packages. Run ${commandInWords(install)}.`,
+    { ...result, remedy: installs.flatMap((install) => remedyOf(install) ?? []).join("\n") },
+    `${SAVED_PREFIX}your folder lacks new packages. Run ${joinWithAnd(installs.map(commandInWords))}.`,
   );
 }
 

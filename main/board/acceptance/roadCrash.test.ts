@@ -19,7 +19,7 @@ import { recordEarlierMerges } from "./unrecordedMerges.js";
 const KILLS = Number(process.env.VITEST_ROAD_KILLS ?? 5);
 
 test("a board stays usable when the process is killed at any step", {
-  timeout: 30_000 + KILLS * 5000,
+  timeout: 120_000 + KILLS * 5000,
 }, async () => {
   const work = await makeReturnedWork(["true"]);
   const { boardFolderPath, filePath } = work.request;

@@ -57,7 +57,7 @@ it.runIf(process.platform === "linux")(
     await page.text();
     expect(await asked(open(...harmless))).not.toHaveProperty("inputNotes");
 
-    const usedOwn = `while “e2e” ran, somebody used port ${own}, where a server`;
+    const usedOwn = `while the checks ran, somebody used port ${own}, where a server`;
     const passed = await asked(open(own));
     expect(passed).toMatchObject({ kind: "pass", inputNotes: [expect.stringContaining(usedOwn)] });
     expect(passed.hint).toContain(`Before you accept this work: ${usedOwn}`);

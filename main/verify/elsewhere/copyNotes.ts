@@ -22,13 +22,13 @@ export async function withCopyNotes(
 ): Promise<CheckResult> {
   const copy = realOrResolved(folder);
   const { result, ports } = await withUsedPorts(await otherFoldersThan(copy), run);
-  const { name, kind, inputNotes = [] } = result;
+  const { kind, inputNotes = [] } = result;
   if (kind !== "pass" && kind !== "fail") return result;
-  const elsewhere = ports.length > 0 ? [usedServerNote(name, ports)] : [];
+  const elsewhere = ports.length > 0 ? [usedServerNote(ports)] : [];
   const lacking: string[] = [];
   if (kind === "pass") {
     const builds = await buildsElsewhere(copy);
-    if (builds.length > 0) elsewhere.push(buildsElsewhereNote(name, builds));
+    if (builds.length > 0) elsewhere.push(buildsElsewhereNote(builds));
     const empty = await emptySubmodules(copy);
     if (empty.length > 0) lacking.push(emptySubmodulesNote(empty, fetchSubmodules(copy)));
   }

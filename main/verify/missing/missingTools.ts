@@ -122,6 +122,7 @@ const LACKS_PACKAGES = new RegExp(
     "\\b(?:[Ff]ailed to|Can't|Could not) resolve (?:import )?[\"']",
     "Couldn't find the node_modules state file",
     "doesn't seem to have been installed",
+    "isn't declared in your dependencies",
     "node_modules missing, did you mean to install\\?",
     "\\bERR_PNPM_VERIFY_DEPS_BEFORE_RUN\\b",
     '\\bCommand "[^"]+" not found$',

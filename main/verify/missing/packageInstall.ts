@@ -3,9 +3,15 @@ import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { type JsonObject, membersOf, parseJson, textOrEmpty } from "../../../common/lib/json.js";
 import { type ToldCommand, toldCommand } from "../../../common/repository/toldCommand.js";
+import { realOrResolved } from "../../platform/paths.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
 import { foldersWith } from "../../repository/git/foldersWith.js";
-import { listedPackages, packageProgram, readPackage } from "../../sources/packageManager.js";
+import {
+  listedPackages,
+  packageProgram,
+  readPackage,
+  readPackageJson,
+} from "../../sources/packageManager.js";
 
 /** How the packages of a project in Node.js get into a copy. */
 interface PackageInstall {
@@ -42,7 +48,7 @@ async function npmWords(folder: string): Promise<string> {
   const lock = membersOf(parseJson(await readRegularFile(file, "utf8").catch(() => "")));
   for (const part of ["", ...(await partsOf(folder, "together"))]) {
     const listed = membersOf(lock.packages)[part];
-    const { packageJson } = await readPackage(path.join(folder, part));
+    const packageJson = await readPackageJson(path.join(folder, part));
     const isLocked = (name: string) => listedPackages(membersOf(listed)).includes(name);
     if (listed !== undefined && !listedPackages(packageJson).every(isLocked)) return "install";
   }
@@ -51,7 +57,7 @@ async function npmWords(folder: string): Promise<string> {
 
 /** Null if the copy lists no packages. */
 export async function listedPackagesOf(folder: string): Promise<PackageInstall | null> {
-  const { packageJson } = await readPackage(folder);
+  const packageJson = await readPackageJson(folder);
   const isListed = listedPackages(packageJson).length > 0 || installsParts(packageJson, folder);
   return isListed ? await packageInstallOf(folder) : null;
 }
@@ -63,8 +69,7 @@ function installsParts({ workspaces }: JsonObject, folder: string): boolean {
 
 /** Null if the copy lists no packages, or has them all. */
 export async function missingPackagesOf(folder: string): Promise<PackageInstall | null> {
-  // Yarn can keep packages elsewhere and notes them in this file.
-  const places = ["node_modules", ".pnp.cjs"];
+  const places = ["node_modules", YARNS_NOTES];
   const hasSome = places.some((name) => existsSync(path.join(folder, name)));
   return hasSome && !(await lacksNewPackages(folder)) ? null : await listedPackagesOf(folder);
 }
@@ -102,44 +107,72 @@ const WITHOUT_VENDOR =
   /^(?=.*(?:not (?:be )?found|o such file|(?:not|to) open|Failed opening|ENOENT|missing)).*\bvendor[\\/](?:autoload\.php|(?:\S+[\\/])?bin\b)|["']vendor\\(?:\S+\\)?bin\\[^"'\s]+["']|^Script .+ handling the \S+ event returned with error code 127$/m;
 const WITHOUT_DEPS = /\bthe dependency is not available\b|^Could not find Hex\b/m;
 
-/** Brings what the operator's own folder, or a part of it, lacks of new packages. Null if it is nothing. */
-export async function newPackagesInstall(folder: string): Promise<ToldCommand | null> {
-  for (const part of new Set([".", ...(await partsOf(folder, "apart"))])) {
-    const place = path.join(folder, part);
-    if (!(await lacksNewPackages(place))) continue;
-    return inFolder(place, `${packageProgram(await readPackage(place))} install`);
-  }
-  return null;
+/** The places in the operator's own folder where a package is listed and not installed. */
+export async function placesLackingPackages(folder: string): Promise<string[]> {
+  const parts = new Set([".", ...(await partsOf(folder, "apart"))]);
+  const places = [...parts].map((part) => path.join(folder, part));
+  const installed = await Promise.all(places.map(installedPackages));
+  return places.filter((_, at) => installed[at]?.lackSome);
+}
+
+/** The commands that bring them, but for places that lacked one before. */
+export async function newPackagesInstalls(
+  folder: string,
+  lackedBefore: readonly string[],
+): Promise<ToldCommand[]> {
+  const lacking = await placesLackingPackages(folder);
+  const places = lacking.filter((place) => !lackedBefore.includes(place));
+  const installs = places.map(async (place) =>
+    inFolder(place, `${packageProgram(await readPackage(place))} install`),
+  );
+  return await Promise.all(installs);
+}
+
+/** Without any, packages lie elsewhere, as they can with Docker. */
+export async function lacksNewPackages(folder: string): Promise<boolean> {
+  const { areHere, lackSome } = await installedPackages(folder);
+  return areHere && lackSome;
 }
 
 /**
- * Whether some of the packages are installed that the project or an installed part of it lists, and others
- * aren't. Without any, they lie elsewhere, as they can with Yarn and Docker. Through a link, an
- * installation would change another folder.
+ * Whether any packages are installed in a folder, and whether one isn't that the project or an installed
+ * part of it lists.
  */
-export async function lacksNewPackages(folder: string): Promise<boolean> {
+async function installedPackages(folder: string): Promise<{ areHere: boolean; lackSome: boolean }> {
   const entryAt = (name: string) => lstat(path.join(folder, name)).catch(() => null);
-  const isThere = async (name: string) => (await entryAt(name)) !== null;
-  if (!(await entryAt("node_modules"))?.isDirectory()) return false;
-  const found: boolean[] = [];
+  const installed = { areHere: false, lackSome: false };
+  // Through a link, an installation would change another folder.
+  if ((await entryAt("node_modules"))?.isSymbolicLink()) return installed;
+  const notes = await readRegularFile(path.join(folder, YARNS_NOTES), "utf8").catch(() => "");
   for (const part of new Set([".", ...(await partsOf(folder, "together"))])) {
-    const { packageJson } = await readPackage(path.join(folder, part));
-    const own = path.join(part, "node_modules");
-    // An installation links to each part, or brings packages of its own into it. Caches have a dot.
+    const place = path.join(folder, part);
+    const packageJson = await readPackageJson(place);
+    const [, noted = ""] = notes.split(`["workspace:${part}", {`);
+    const [used = ""] = noted.split("}]");
+    const inPart = await readdir(path.join(place, "node_modules")).catch(() => []);
+    // Caches have a dot.
+    const hasOwn = used !== "" || inPart.some((name) => !name.startsWith("."));
+    // An installation links to each part, or brings packages of its own into it.
     const link = `node_modules/${textOrEmpty(packageJson.name) || path.basename(part)}`;
-    const inPart = await readdir(path.join(folder, own)).catch(() => []);
-    const isInstalled =
-      part === "." || (await isThere(link)) || inPart.some((name) => !name.startsWith("."));
-    for (const name of isInstalled ? listedPackages(packageJson) : []) {
-      found.push((await isThere(`node_modules/${name}`)) || (await isThere(path.join(own, name))));
+    const isLinked = realOrResolved(path.join(folder, link)) === realOrResolved(place);
+    installed.areHere ||= hasOwn;
+    for (const name of part === "." || hasOwn || isLinked ? listedPackages(packageJson) : []) {
+      const own = path.join(part, "node_modules", name);
+      installed.lackSome ||=
+        !used.includes(`["${name}",`) &&
+        (await entryAt(`node_modules/${name}`)) === null &&
+        (await entryAt(own)) === null;
     }
   }
-  return found.includes(true) && found.includes(false);
+  return installed;
 }
+
+/** Yarn can keep packages elsewhere, and notes here which part uses which. */
+const YARNS_NOTES = ".pnp.cjs";
 
 /** The project's parts, if its packages are installed together with theirs, or apart from them. */
 async function partsOf(folder: string, how: "together" | "apart"): Promise<string[]> {
-  const { packageJson } = await readPackage(folder);
+  const packageJson = await readPackageJson(folder);
   if (installsParts(packageJson, folder) !== (how === "together")) return [];
   const parts = await foldersWith(folder, "package.json");
   // Samples can come with packages, and nobody installs the others that they list.

@@ -143,11 +143,12 @@ function isCheck(name: string, { scripts, packageJson }: SourcePackage): boolean
 const SCRIPT_OPTIONS: readonly [script: RegExp, option: string][] = [
   // These wait for changes, also where `CI` is set.
   [/(?:^|\s)ng test\b/, "--no-watch"],
-  [/(?:^|\s)jest\s.*--watchAll\b/, "--no-watchAll"],
+  [/(?:^|\s)(?:jest|react-scripts test)\s.*--watchAll\b/, "--no-watchAll"],
   // With the other option, failed tests would pass.
-  [/(?:^|\s)jest\s.*--watch(?!\S)/, "--no-watch"],
-  // It would mend a fault in the copy alone, and pass.
-  [/(?:^|\s)eslint\s.*--fix(?!\S)/, "--no-fix"],
+  [/(?:^|\s)(?:jest|react-scripts test)\s.*--watch(?!\S)/, "--no-watch"],
+  [/(?:^|\s)vitest\s(?:.*\s)?(?:--watch|-w|watch|dev)(?!\S)/, "--run"],
+  // These would mend a fault in the copy alone, and pass.
+  [/(?:^|\s)(?:eslint\s.*--fix(?!\S)|vue-cli-service lint\b)/, "--no-fix"],
 ];
 
 /** What lets a script end, and judge the work as it is. */

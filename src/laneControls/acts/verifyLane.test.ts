@@ -16,7 +16,8 @@ test("the checks count as running until the page knows their result", async () =
 
   // What speaks against a pass stays in sight.
   const hint = "Read the caveat.";
-  Object.assign(answer, { checks: [{ name: "e2e", passed: true, outputTail: "", hint }] });
+  const passed = { passed: true, outputTail: "", hint };
+  Object.assign(answer, { checks: ["e2e", "unit"].map((name) => ({ name, ...passed })) });
   await runLaneChecks(act, { ...request, filePath: "/board/queue/TASK-1.md" }, readBoard);
   expect(act.phase()).toMatchObject({ kind: "noted", note: hint });
 });

@@ -39,7 +39,9 @@ export async function runLaneChecks(
   const { answer, warning } = outcome;
   // Beside Accept, nobody would look for a caveat.
   const cautions = answer.checks.flatMap(({ passed, hint }) => (passed && hint ? hint : []));
-  const note = answer.signalAppended ? (warning ?? cautions.join(" ")) : UNRECORDED;
+  // Several checks can have the same one.
+  const caution = [...new Set(cautions)].join(" ");
+  const note = answer.signalAppended ? (warning ?? caution) : UNRECORDED;
   const outputs = answer.checks
     .filter(({ passed }) => !passed)
     .map(({ name, outputTail, hint, remedy }) => {

@@ -146,7 +146,7 @@ export const readyBranch = { readyBranch: async () => "main" };
 
 export const laneMerge = {
   planMerge: async ({ commit }: { commit: string }) => ({
-    ...{ into: "main", onto: main, changes: [], conflicts: [], submodules: [] },
+    ...{ into: "main", onto: main, changes: [], merged: [], conflicts: [], submodules: [] },
     ...{ obstacle: null, unpulled: null, isMerged: hasCommit(main, commit) },
   }),
 };
