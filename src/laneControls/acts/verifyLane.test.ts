@@ -15,9 +15,11 @@ test("the checks count as running until the page knows their result", async () =
   expect(act.phase()).toBeUndefined();
 
   // What speaks against a pass stays in sight.
-  const hint = "Read the caveat.";
-  const passed = { passed: true, outputTail: "", hint };
-  Object.assign(answer, { checks: ["e2e", "unit"].map((name) => ({ name, ...passed })) });
+  const hint = "Read the caveat. And the other.";
+  const passed = { passed: true, outputTail: "" };
+  const hints = { e2e: hint, unit: "Read the caveat." };
+  const checks = Object.entries(hints).map(([name, own]) => ({ ...passed, name, hint: own }));
+  Object.assign(answer, { checks });
   await runLaneChecks(act, { ...request, filePath: "/board/queue/TASK-1.md" }, readBoard);
   expect(act.phase()).toMatchObject({ kind: "noted", note: hint });
 });

@@ -40,8 +40,8 @@ export async function runLaneChecks(
   // Beside Accept, nobody would look for a caveat.
   const cautions = answer.checks.flatMap(({ passed, hint }) => (passed && hint ? hint : []));
   // Several checks can have the same one.
-  const caution = [...new Set(cautions)].join(" ");
-  const note = answer.signalAppended ? (warning ?? caution) : UNRECORDED;
+  const said = cautions.filter((one, at) => !cautions.slice(0, at).join(" ").includes(one));
+  const note = answer.signalAppended ? (warning ?? said.join(" ")) : UNRECORDED;
   const outputs = answer.checks
     .filter(({ passed }) => !passed)
     .map(({ name, outputTail, hint, remedy }) => {
