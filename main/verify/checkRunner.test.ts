@@ -147,20 +147,20 @@ it("says what to do about a program that can't be started", async () => {
   const tails = await Promise.all(
     [
       "no-such-program",
-      "make test",
+      "make all",
       "make && make test",
       "./none",
       "/none",
       "./folder",
       "./plain",
       "./broken",
-    ].map(async (program) => (await run([program])).outputTail),
+    ].map(async (program) => (await run([program, "a b"])).outputTail),
   );
   expect(tails).toEqual([
     expect.stringMatching(
       /^command not found: no-such-program — no program by that name is on PATH/,
     ),
-    `command not found: make test — that is one word. Write ["make","test"] in verify.json.`,
+    `command not found: make all — that is one word. Write ["make","all","a b"] in verify.json.`,
     expect.stringContaining("no program by that name"),
     expect.stringContaining("there is no program at ./none in the run’s copy, so"),
     expect.stringContaining("there is no program at /none, so"),

@@ -200,10 +200,10 @@ function startCheck(
   const [program] = command;
   const shell = resolveCheckSpawn(command);
   const lookup = findCheckProgram(program, workspace, { env: environment, shell });
-  if (lookup.kind === "in-run-copy") return lookupProblem(name, program, lookup, process.platform);
+  if (lookup.kind === "in-run-copy") return lookupProblem(name, command, lookup, process.platform);
   const relative = relativePathEntry(pathValue(environment));
   if (relative !== null) return relativePathProblem(name, relative);
-  if (lookup.kind !== "found") return lookupProblem(name, program, lookup, process.platform);
+  if (lookup.kind !== "found") return lookupProblem(name, command, lookup, process.platform);
   const launch = checkLaunch(command, lookup.path);
   if ("refused" in launch) return cmdWouldRewriteProblem(name, program, lookup.path);
   try {

@@ -8,6 +8,7 @@ import type { CheckProgramLookup } from "./checkProgram.js";
 import type { LinkedPackage } from "./elsewhere/linkedPackages.js";
 import type { MissingSettings } from "./missing/missingSettings.js";
 import type { MissingTool } from "./missing/missingTools.js";
+import type { VerifyCheck } from "./verifyConfig.js";
 
 /** Sentences for checks that gave no verdict. The companion program uses the same ones. */
 
@@ -18,7 +19,7 @@ const ENVIRONMENT_PROBLEM =
 
 export function lookupProblem(
   check: string,
-  program: string,
+  [program, ...others]: VerifyCheck["command"],
   lookup: Exclude<CheckProgramLookup, { kind: "found" }>,
   platform: Platform,
 ): string {
@@ -35,7 +36,7 @@ export function lookupProblem(
     return `could not start check "${check}": ${lookup.path} is there, but ${why}, so the check did not run.`;
   }
   if (PLAIN_WORDS.test(program)) {
-    return `command not found: ${program} — that is one word. Write ${JSON.stringify(program.split(" "))} in verify.json.`;
+    return `command not found: ${program} — that is one word. Write ${JSON.stringify([...program.split(" "), ...others])} in verify.json.`;
   }
   if (hasFolder(program, platform)) {
     const where = isFullPath(program, platform) ? "" : " in the run’s copy";

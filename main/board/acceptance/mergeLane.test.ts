@@ -622,6 +622,7 @@ test("a merge that lists new packages tells once how to get them, in each place"
   copy.commit({
     "api/package.json": listing("a"),
     "away/package.json": listing("a", "b"),
+    "tests/samples/package.json": listing("a"),
     "web/package.json": listing("a", "b"),
   });
   const [api, web] = ["api", "web"].map((place) => `cd "${shop.top}/${place}" && npm install`);

@@ -112,7 +112,12 @@ export async function placesLackingPackages(folder: string): Promise<string[]> {
   const parts = new Set([".", ...(await partsOf(folder, "apart"))]);
   const places = [...parts].map((part) => path.join(folder, part));
   const installed = await Promise.all(places.map(installedPackages));
-  return places.filter((_, at) => installed[at]?.lackSome);
+  // Further down, folders without packages are mostly samples, or use those of the project.
+  const isMeant = (place: string) => place === folder || path.dirname(place) === folder;
+  return places.filter((place, at) => {
+    const { areHere, lackSome } = installed[at] ?? {};
+    return lackSome && (areHere || isMeant(place));
+  });
 }
 
 /** The commands that bring them, but for places that lacked one before. */
@@ -147,8 +152,7 @@ async function installedPackages(folder: string): Promise<{ areHere: boolean; la
   for (const part of new Set([".", ...(await partsOf(folder, "together"))])) {
     const place = path.join(folder, part);
     const packageJson = await readPackageJson(place);
-    const [, noted = ""] = notes.split(`["workspace:${part}", {`);
-    const [used = ""] = noted.split("}]");
+    const used = notes.split(`["workspace:${part}", {`)[1]?.split("}]")[0] ?? "";
     const inPart = await readdir(path.join(place, "node_modules")).catch(() => []);
     // Caches have a dot.
     const hasOwn = used !== "" || inPart.some((name) => !name.startsWith("."));

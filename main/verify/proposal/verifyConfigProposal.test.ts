@@ -188,6 +188,7 @@ describe("other projects", () => {
     [{ test: "vitest --coverage -w" }, ["npm run test -- --run"]],
     [{ test: "vitest dev src" }, ["npm run test -- --run"]],
     [{ test: "vitest --watch=false src/dev" }, ["npm run test"]],
+    [{ test: "vitest --run --mode dev" }, ["npm run test"]],
     [{ lint: "vue-cli-service lint" }, ["npm run lint -- --no-fix"]],
     [{ test: "jest", lint: "biome lint" }, ["npm run lint", "npm run test"]],
     [{ lint: 'eslint "src/*.(js|ts)" --fix' }, ["npm run lint -- --no-fix"]],

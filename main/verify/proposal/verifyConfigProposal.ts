@@ -146,7 +146,7 @@ const SCRIPT_OPTIONS: readonly [script: RegExp, option: string][] = [
   [/(?:^|\s)(?:jest|react-scripts test)\s.*--watchAll\b/, "--no-watchAll"],
   // With the other option, failed tests would pass.
   [/(?:^|\s)(?:jest|react-scripts test)\s.*--watch(?!\S)/, "--no-watch"],
-  [/(?:^|\s)vitest\s(?:.*\s)?(?:--watch|-w|watch|dev)(?!\S)/, "--run"],
+  [/(?:^|\s)vitest\s(?!.*--run\b)(?:.*\s)?(?:--watch|-w|watch|dev)(?!\S)/, "--run"],
   // These would mend a fault in the copy alone, and pass.
   [/(?:^|\s)(?:eslint\s.*--fix(?!\S)|vue-cli-service lint\b)/, "--no-fix"],
 ];
