@@ -109,15 +109,14 @@ const WITHOUT_DEPS = /\bthe dependency is not available\b|^Could not find Hex\b/
 
 /** The places in the operator's own folder where a package is listed and not installed. */
 export async function placesLackingPackages(folder: string): Promise<string[]> {
-  const parts = new Set([".", ...(await partsOf(folder, "apart"))]);
-  const places = [...parts].map((part) => path.join(folder, part));
-  const installed = await Promise.all(places.map(installedPackages));
-  // Further down, folders without packages are mostly samples, or use those of the project.
-  const isMeant = (place: string) => place === folder || path.dirname(place) === folder;
-  return places.filter((place, at) => {
-    const { areHere, lackSome } = installed[at] ?? {};
-    return lackSome && (areHere || isMeant(place));
-  });
+  const lacking: string[] = [];
+  for (const part of new Set([".", ...(await partsOf(folder, "apart"))])) {
+    const place = path.join(folder, part);
+    const { areHere, lackSome } = await installedPackages(place);
+    // Further down, folders without packages are mostly samples, or use those of the project.
+    if (lackSome && (areHere || !part.includes("/"))) lacking.push(place);
+  }
+  return lacking;
 }
 
 /** The commands that bring them, but for places that lacked one before. */
