@@ -147,11 +147,11 @@ async function installedPackages(folder: string): Promise<{ areHere: boolean; la
   const installed = { areHere: false, lackSome: false };
   // Through a link, an installation would change another folder.
   if ((await entryAt("node_modules"))?.isSymbolicLink()) return installed;
-  const notes = await readRegularFile(path.join(folder, YARNS_NOTES), "utf8").catch(() => "");
+  const noted = await notedByYarn(folder);
   for (const part of new Set([".", ...(await partsOf(folder, "together"))])) {
     const place = path.join(folder, part);
     const packageJson = await readPackageJson(place);
-    const used = notes.split(`["workspace:${part}", {`)[1]?.split("}]")[0] ?? "";
+    const used = noted.get(part) ?? "";
     const inPart = await readdir(path.join(place, "node_modules")).catch(() => []);
     // Caches have a dot.
     const hasOwn = used !== "" || inPart.some((name) => !name.startsWith("."));
@@ -170,8 +170,19 @@ async function installedPackages(folder: string): Promise<{ areHere: boolean; la
   return installed;
 }
 
-/** Yarn can keep packages elsewhere, and notes here which part uses which. */
+/** Yarn can keep packages elsewhere, and notes here which part of the project uses which. */
 const YARNS_NOTES = ".pnp.cjs";
+
+async function notedByYarn(folder: string): Promise<ReadonlyMap<string, string>> {
+  const text = await readRegularFile(path.join(folder, YARNS_NOTES), "utf8").catch(() => "");
+  const parts = text.split('["workspace:').slice(1);
+  return new Map(
+    parts.map((noted) => {
+      const [part = "", used = ""] = noted.split('", {');
+      return [part, used.split("}]")[0] ?? ""];
+    }),
+  );
+}
 
 /** The project's parts, if its packages are installed together with theirs, or apart from them. */
 async function partsOf(folder: string, how: "together" | "apart"): Promise<string[]> {
