@@ -240,6 +240,11 @@ it("tells how to get the packages of the part that a check names, and excuses no
   const hint = `This copy lacks packages. If the check needs them, run “${command}” and check again.`;
   const lacking = `echo "Cannot find package 'x' imported from ${copy}/api/a.js"; exit 1`;
   expect(await shell(lacking)).toMatchObject({ kind: "fail", hint, remedy: command });
+  // As with `npm --prefix api test`, which judges that part alone.
+  const within = (script: string, ...words: string[]) => run(["sh", "-c", script, ...words]);
+  expect(await within(lacking, "--prefix", "./api")).toMatchObject({ kind: "infra" });
+  expect(await within(lacking, "lint", "./api")).toMatchObject({ kind: "fail" });
+  expect(await within("exit 1", "--prefix", "api")).toMatchObject({ kind: "fail" });
   const start = "cd api; echo '> tinytest run'; tinytest";
   expect(await shell(start)).toMatchObject({ kind: "infra", remedy: command });
   for (const other of ["cd api; tinytest", "echo 1 failed in api; exit 1"]) {

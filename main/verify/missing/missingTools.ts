@@ -72,7 +72,12 @@ export async function missingToolOf(
   }
   const other = otherInstallOf(folder, output);
   if (other !== null) return { name: null, install: other };
-  const packages = await missingPackagesOf(folder);
+  // With `npm --prefix backend`, a check judges that part alone.
+  const runsIn = command.filter((_, at) => RUN_FOLDER.test(command[at - 1] ?? ""));
+  const isJudged = (part: string) =>
+    runsIn.some((place) => path.resolve(folder, place) === path.join(folder, part));
+  const packages =
+    (await missingPackagesOf(folder)) ?? (await missingPackagesOfPart(folder, isJudged));
   const byCmd = packages !== null && resolveCheckSpawn(command, platform);
   const program = programNotFound(output) ?? (byCmd ? programNotFoundByCmd(output) : null);
   const isLacking = packages !== null && (program !== null || LACKS_PACKAGES.test(output));
@@ -83,6 +88,9 @@ export async function missingToolOf(
   const submodule = (await emptySubmodules(folder)).find((name) => isNamed(name, folder, output));
   return submodule === undefined ? null : { name: submodule, install: fetchSubmodules(folder) };
 }
+
+/** The options of package managers and `make` for the folder in which they run. */
+const RUN_FOLDER = /^(?:--prefix|--cwd|--dir|-C)$/;
 
 /**
  * Brings new packages, or those of the part that a check names, if it may have needed them. Their absence
