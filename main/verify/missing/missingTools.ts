@@ -72,12 +72,9 @@ export async function missingToolOf(
   }
   const other = otherInstallOf(folder, output);
   if (other !== null) return { name: null, install: other };
-  // With `npm --prefix backend`, a check judges that part alone.
-  const runsIn = command.filter((_, at) => RUN_FOLDER.test(command[at - 1] ?? ""));
-  const isJudged = (part: string) =>
-    runsIn.some((place) => path.resolve(folder, place) === path.join(folder, part));
   const packages =
-    (await missingPackagesOf(folder)) ?? (await missingPackagesOfPart(folder, isJudged));
+    (await missingPackagesOf(folder)) ??
+    (await missingPackagesOfPart(folder, (part) => runsIn(part, ended)));
   const byCmd = packages !== null && resolveCheckSpawn(command, platform);
   const program = programNotFound(output) ?? (byCmd ? programNotFoundByCmd(output) : null);
   const isLacking = packages !== null && (program !== null || LACKS_PACKAGES.test(output));
@@ -91,6 +88,12 @@ export async function missingToolOf(
 
 /** The options of package managers and `make` for the folder in which they run. */
 const RUN_FOLDER = /^(?:--prefix|--cwd|--dir|-C)$/;
+
+/** Whether a check judges this part of the project alone, as with `npm --prefix backend test`. */
+function runsIn(part: string, { folder, command }: EndedCheck): boolean {
+  const places = command.filter((_, at) => RUN_FOLDER.test(command[at - 1] ?? ""));
+  return places.some((place) => path.resolve(folder, place) === path.join(folder, part));
+}
 
 /**
  * Brings new packages, or those of the part that a check names, if it may have needed them. Their absence
