@@ -16,12 +16,10 @@ it.each<[[string, ...string[]], NodeJS.Platform, boolean]>([
 
 it("says what to do if a script for cmd.exe can't get its arguments", () => {
   const lookup = { kind: "not-runnable", path: "C:\\shims\\npm.cmd", folder: false } as const;
-  expect(lookupProblem("test", ["npm"], lookup, "win32")).toBe(
+  expect(lookupProblem("test", "npm", lookup, "win32")).toBe(
     "On Windows, npm can't be started with such arguments. Put the command into a script of package.json, and name that.",
   );
-  expect(lookupProblem("test", ["gradle"], lookup, "win32")).toContain(
-    "Windows starts only a .com",
-  );
+  expect(lookupProblem("test", "gradle", lookup, "win32")).toContain("Windows starts only a .com");
 });
 
 it("gives cmd.exe a line without special meanings", () => {

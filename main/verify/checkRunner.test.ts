@@ -160,8 +160,8 @@ it("says what to do about a program that can't be started", async () => {
     expect.stringMatching(
       /^command not found: no-such-program — no program by that name is on PATH/,
     ),
-    `command not found: make all — that is one word. Write ["make","all","a b"] in verify.json.`,
-    expect.stringContaining("no program by that name"),
+    expect.stringMatching(/^command not found: make all — Put each word/),
+    expect.stringMatching(/^command not found: make && make test — Put each word/),
     expect.stringContaining("there is no program at ./none in the run’s copy, so"),
     expect.stringContaining("there is no program at /none, so"),
     expect.stringContaining("is there, but it is a folder, not a program"),
@@ -195,6 +195,12 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
   [
     "Yarn knows no such package",
     'echo "Your application tried to access x, but it isn\'t declared in your dependencies;"; exit 1',
+    "infra",
+    "lacks them",
+  ],
+  [
+    "Yarn knows no package that another needs",
+    'echo "x tried to access y, but it isn\'t declared in its dependencies;"; exit 1',
     "infra",
     "lacks them",
   ],
@@ -243,6 +249,7 @@ it("tells how to get the packages of the part that a check names, and excuses no
   // As with `npm --prefix api test`, which judges that part alone.
   const within = (script: string, ...words: string[]) => run(["sh", "-c", script, ...words]);
   expect(await within(lacking, "--prefix", "./api")).toMatchObject({ kind: "infra" });
+  expect(await shell(`cd api && ${lacking}`)).toMatchObject({ kind: "infra" });
   expect(await within(lacking, "lint", "./api")).toMatchObject({ kind: "fail" });
   expect(await within("exit 1", "--prefix", "api")).toMatchObject({ kind: "fail" });
   const start = "cd api; echo '> tinytest run'; tinytest";
@@ -388,6 +395,11 @@ it.each([
   ["2 deselected in 0.01s", 5, "infra"],
   ["1 failed in 0.01s", 5, "fail"],
   ["no tests ran in 0.01s", 4, "fail"],
+  ["No tests were found!!!", 0, "infra"],
+  ["No tests were found!!!", 8, "fail"],
+  ["Ran 0 tests in 0.000s; echo; echo OK", 0, "infra"],
+  ["Ran 10 tests in 0.000s; echo; echo OK", 0, "pass"],
+  ["No tests were found!!!; echo 2 passed", 0, "pass"],
 ])("a check that ends with “%s” and %i is %s", async (text, code, kind) => {
   expect(await shell(`echo ${text}; exit ${code}`)).toMatchObject({ kind });
 });

@@ -143,6 +143,9 @@ async function runToOutcome(
   if (python.instead !== null) {
     return { kind: "infra", exitCode, outputTail: importProblem(name, python.instead) };
   }
+  if (foundNoTests({ exitCode, output })) {
+    return { kind: "infra", exitCode, outputTail: noTestsProblem(name, output) };
+  }
   if (exitCode === 0) {
     const inputNotes = await notesOnImports(name, workspace, python);
     return {
@@ -151,9 +154,6 @@ async function runToOutcome(
       outputTail: output,
       ...(inputNotes.length > 0 && { inputNotes }),
     };
-  }
-  if (foundNoTests({ exitCode, output })) {
-    return { kind: "infra", exitCode, outputTail: noTestsProblem(name, output) };
   }
   const { pythons } = python;
   const ended = { folder: workspace, command, exitCode, output, pythons };
@@ -200,10 +200,10 @@ function startCheck(
   const [program] = command;
   const shell = resolveCheckSpawn(command);
   const lookup = findCheckProgram(program, workspace, { env: environment, shell });
-  if (lookup.kind === "in-run-copy") return lookupProblem(name, command, lookup, process.platform);
+  if (lookup.kind === "in-run-copy") return lookupProblem(name, program, lookup, process.platform);
   const relative = relativePathEntry(pathValue(environment));
   if (relative !== null) return relativePathProblem(name, relative);
-  if (lookup.kind !== "found") return lookupProblem(name, command, lookup, process.platform);
+  if (lookup.kind !== "found") return lookupProblem(name, program, lookup, process.platform);
   const launch = checkLaunch(command, lookup.path);
   if ("refused" in launch) return cmdWouldRewriteProblem(name, program, lookup.path);
   try {

@@ -8,7 +8,6 @@ import type { CheckProgramLookup } from "./checkProgram.js";
 import type { LinkedPackage } from "./elsewhere/linkedPackages.js";
 import type { MissingSettings } from "./missing/missingSettings.js";
 import type { MissingTool } from "./missing/missingTools.js";
-import type { VerifyCheck } from "./verifyConfig.js";
 
 /** Sentences for checks that gave no verdict. The companion program uses the same ones. */
 
@@ -17,9 +16,13 @@ type Platform = NodeJS.Platform;
 const ENVIRONMENT_PROBLEM =
   "the verification command failed to launch — an environment/setup problem, not a failing test";
 
+/** For every slip in how a command is written. */
+export const HOW_TO_WRITE_COMMANDS =
+  'Put each word of a command into quotes of its own, and make a check of each command. In a folder, write ["npm", "--prefix", "backend", "test"] or ["sh", "-c", "cd backend && make test"].';
+
 export function lookupProblem(
   check: string,
-  [program, ...others]: VerifyCheck["command"],
+  program: string,
   lookup: Exclude<CheckProgramLookup, { kind: "found" }>,
   platform: Platform,
 ): string {
@@ -35,8 +38,8 @@ export function lookupProblem(
         : "it is not marked executable for this user (chmod +x it, or name its interpreter first)";
     return `could not start check "${check}": ${lookup.path} is there, but ${why}, so the check did not run.`;
   }
-  if (PLAIN_WORDS.test(program)) {
-    return `command not found: ${program} — that is one word. Write ${JSON.stringify([...program.split(" "), ...others])} in verify.json.`;
+  if (/\s/.test(program) && !isFullPath(program, platform)) {
+    return `command not found: ${program} — ${HOW_TO_WRITE_COMMANDS}`;
   }
   if (hasFolder(program, platform)) {
     const where = isFullPath(program, platform) ? "" : " in the run’s copy";
@@ -44,9 +47,6 @@ export function lookupProblem(
   }
   return `command not found: ${program} — no program by that name is on PATH for the desktop environment, so the check did not run. Ostrand looks on PATH only, never in the run’s copy; name a program in the repository with its folder (./gradlew).`;
 }
-
-/** With what only a shell understands, such as `&&`, a check would pass without its second half. */
-const PLAIN_WORDS = /^[\w./-]+(?: [\w./:@=-]+)+$/;
 
 function inRunCopyProblem(
   check: string,
@@ -155,6 +155,11 @@ function endOf(output: string): string {
   const text = output.trim();
   const end = text.slice(-QUOTED_OUTPUT_CHARS);
   return end === text ? text : end.replace(/^(?:.*\n|\S+)/, "");
+}
+
+/** For a check whose command names the operator's folder by its full path. */
+export function ownFolderProblem(check: string, repository: string): string {
+  return `could not run check "${check}": it names ${repository}. That is your own folder, so the check wouldn’t see this work. In .corvane/verify.json, write “.” in place of that path, since each command runs at the top of the copy. This is not a test result.`;
 }
 
 /** For a check that would load one of the project's own packages from the operator's folder. */

@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { loadVerifyConfig } from "./verifyConfig.js";
 
 let folder: string;
@@ -53,6 +53,7 @@ it.each([
   ['{"checks":[{"command":["a"," "]}]}', "checks[0].command must be a non-empty"],
   ['{"checks":[[]]}', "checks[0].command must be a non-empty"],
   ['{"checks":[{"command":["a"],"env":{"A":1}}]}', "checks[0].env must be a string->string map"],
+  ['{"checks":[{"command":["a"],"workingDirectory":"b"}]}', "checks[0] has “workingDirectory”"],
 ])("refuses %s", async (text, message) => {
   await expect(load(text)).rejects.toThrow(message);
 });
@@ -61,4 +62,36 @@ it("says how to define verification when there is no file", async () => {
   await expect(loadVerifyConfig(folder)).rejects.toThrow(
     `no verification config at ${path.join(folder, ".corvane", "verify.json")}. The operator defines`,
   );
+});
+
+describe("a command in a check", () => {
+  const read = async (command: string[]) => {
+    const [read] = await load(JSON.stringify({ checks: [{ command, cache: "b" }] }));
+    return read?.command;
+  };
+
+  it.each([
+    [["npm", "ci", "&&", "npm", "test"]],
+    [["npm", "ci", "&& npm test"]],
+    [["make", ";", "make", "test"]],
+    [["cd", "backend"]],
+    [["sh", "-c", "cargo", "test"]],
+    [["env", "CI=1", "/bin/bash", "-l", "-c", "npm ci", "npm test"]],
+    [["timeout", "60", "bash", "-eo", "pipefail", "-c", "PATH=$PATH:bin", "make", "test"]],
+  ])("is refused where it would pass without its tests: %j", async (command) => {
+    await expect(read(command)).rejects.toThrow(
+      "checks[0].command would run only in part. Put each word of a command into quotes of its own",
+    );
+  });
+
+  it.each([
+    [["sh", "-c", "cd backend && make test"]],
+    [["bash", "-eo", "pipefail", "-c", "make test | tee log"]],
+    [["sh", "-c", 'exec "$@"', "sh", "npm", "test"]],
+    [["bash", "test.sh", "-c", "debug", "all"]],
+    [["find", ".", "-exec", "node", "--check", "{}", ";", "-exec", "sh", "-c", "wc {}", ";"]],
+    [["cmd", "/c", "npm", "ci", "&&", "npm", "test"]],
+  ])("is taken as it is: %j", async (command) => {
+    expect(await read(command)).toEqual(command);
+  });
 });

@@ -4,6 +4,7 @@ import { examFilePath, examOf } from "../copies/examFiles.js";
 import { foreignTextWithoutMark } from "../platform/foreignText.js";
 import { errorCodeOf } from "../platform/heldFiles.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
+import { HOW_TO_WRITE_COMMANDS } from "./checkTexts.js";
 
 /** One check from a repository's `.corvane/verify.json`. */
 export interface VerifyCheck {
@@ -52,7 +53,18 @@ function readCheck(value: JsonValue, index: number): VerifyCheck {
   const { name, command, timeout_s, env } = Array.isArray(value) ? {} : value;
   if (!isCommand(command)) {
     throw new AgentBridgeError(
-      `checks[${index}].command must be a non-empty argv array of strings (no shell strings — this is the injection guard).`,
+      `checks[${index}].command must be a non-empty argv array of strings (no shell strings — this is the injection guard). ${HOW_TO_WRITE_COMMANDS}`,
+    );
+  }
+  if (losesWords(command)) {
+    throw new AgentBridgeError(
+      `checks[${index}].command would run only in part. ${HOW_TO_WRITE_COMMANDS}`,
+    );
+  }
+  const unread = Object.keys(value).find((key) => MEANT_FOR_THE_COMMAND.test(key));
+  if (unread !== undefined) {
+    throw new AgentBridgeError(
+      `checks[${index}] has “${unread}”, which isn’t read. ${HOW_TO_WRITE_COMMANDS}`,
     );
   }
   if (env !== undefined && env !== null && !isStringMap(env)) {
@@ -65,6 +77,30 @@ function readCheck(value: JsonValue, index: number): VerifyCheck {
     env: env ?? null,
   };
 }
+
+/** Other tools read such keys. */
+const MEANT_FOR_THE_COMMAND =
+  /^(?:args?|argv|arguments|cd|cwd|folder|path|root|(?:work(?:ing)?[-_ ]?)?dir(?:ectory)?)$/i;
+
+/** Whether a program would pass over words of its command, such as those that run the tests. */
+function losesWords(command: VerifyCheck["command"]): boolean {
+  const [program] = command;
+  if (HANDS_THEM_TO_A_SHELL.test(program)) return false;
+  // In this form, it is clear where each word ends.
+  const words = JSON.stringify(command);
+  const script = SCRIPT_AND_MORE.exec(words)?.[1];
+  const isCut = script !== undefined && !READS_MORE.test(script);
+  return program === "cd" || NEXT_COMMAND.test(words) || isCut;
+}
+
+const HANDS_THEM_TO_A_SHELL = /^(?:.*[\\/])?(?:cmd|powershell|pwsh|ssh|su|wsl)(?:\.exe)?$/i;
+/** Only options can follow the `;` of `find … -exec … ;`. */
+const NEXT_COMMAND = /","(?:&&|;)(?:\s*|",")[^-"\s]/;
+/** A shell runs the one word behind `-c`, as in `bash -eo pipefail -c "npm test"`. */
+const SCRIPT_AND_MORE =
+  /"(?:[^"]*[\\/])?(?:ba|da|k|z)?sh(?:\.exe)?",(?:"-\w*o","\w+",|"-[^"]*",){0,9}?"-\w*c",("(?:[^"\\]|\\.)*"),(?!"[;+]")/;
+/** As in `sh -c 'exec "$@"' sh npm test`. */
+const READS_MORE = /\$\{?[@*\d]/;
 
 function timeLimitOf(seconds: JsonValue | undefined): number {
   if (typeof seconds !== "number" || !Number.isFinite(seconds)) return DEFAULT_TIMEOUT_MS;

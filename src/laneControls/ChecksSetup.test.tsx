@@ -35,7 +35,7 @@ test("says before the start why no committed check can run", async () => {
   render(<ChecksSetup repo="/shop" />);
   await screen.findByText("No check can run: checks[0].command must be a list.");
   await act(async () => screen.getByText("Set up checks").click());
-  screen.getByText(/"command": \["make", "test"\]/);
+  screen.getByText(/"command": \["npm", "--prefix", "backend", "test"\]/);
 });
 
 test("says that agents still get the earlier version of edited checks, and how to commit them", async () => {

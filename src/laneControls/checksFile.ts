@@ -86,7 +86,7 @@ export function verifyConfigErrorText(
 }
 
 export const CHECKS_EXAMPLE =
-  '{ "version": 1, "checks": [{ "name": "test", "command": ["make", "test"] }] }';
+  '{ "version": 1, "checks": [{ "name": "test", "command": ["npm", "--prefix", "backend", "test"] }] }';
 
 export function verifyConfigNothingText(root: string): string {
   return `Nothing to suggest: Ostrand looks for package.json scripts (test, type-check, lint, build), and for committed Python tests, Go code and Rust code beside pyproject.toml, setup.py or setup.cfg, go.mod and Cargo.toml in the top folder of ${pathName(root)}, and found none that it can use. You can write ${FILE} by hand, for example: ${CHECKS_EXAMPLE}`;

@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { afterEach, beforeEach, describe, expect, it, onTestFinished } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -28,6 +28,47 @@ function makeCopy(files: Record<string, string>): { own: string; copy: string } 
 type Command = [string, ...string[]];
 const ask = (copy: string, command: Command) =>
   elsewhereProblem(copy, { name: "unit", command, env: null, timeoutMs: 1 });
+
+it("a command that names the operator's folder stops the check, unless git lacks what it names", async () => {
+  const { own, copy } = makeCopy({ "tests/a.js": "", ".gitignore": ".venv\ndata" });
+  repositoryAt(own).write({ ".venv/bin/pytest": "", "data/a.csv": "" });
+  vi.stubEnv("HOME", folder.path);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const stopped: Command[] = [
+    ["sh", "-c", "cd ~/shop && npm test"],
+    ["sh", "-c", 'cd "$HOME"/shop; npm test'],
+    ["sh", "-c", "node --test ~/shop/tests/*.js"],
+    ["cargo", "test", "--manifest-path", `${own}/tests/a.js`],
+    ["make", `-C${own}`, "test"],
+    ["docker", "run", "-v", `${own}:/app`, "node", "npm", "test"],
+  ];
+  for (const command of stopped) {
+    expect([command, await ask(copy, command)]).toEqual([
+      command,
+      expect.stringContaining(
+        `it names ${own}. That is your own folder, so the check wouldn’t see`,
+      ),
+    ]);
+  }
+  const others: Command[] = [
+    ["sh", "-c", "~/shop/.venv/bin/pytest"],
+    ["sh", "-c", "cp -r ~/shop/data . && make test"],
+    ["make", "-C", `tests${own}`],
+    ["ls", `${own}-data`, `${own}.git`, path.dirname(own)],
+  ];
+  for (const command of others)
+    expect([command, await ask(copy, command)]).toEqual([command, null]);
+});
+
+it("also one with a blank in its name", async () => {
+  const own = path.join(folder.path, "my shop");
+  const { git } = makeTestRepository(own, { a: "" });
+  const copy = path.join(folder.path, "my shop-worktrees", "codex-TASK-1");
+  git("worktree", "add", "--quiet", copy);
+  for (const written of [`"${own}"`, own.replaceAll(" ", "\\ ")]) {
+    expect(await ask(copy, ["sh", "-c", `cd ${written} && make`])).toContain("your own folder");
+  }
+});
 
 it("classes of PHP that Composer finds in the operator's folder stop the check", async () => {
   const { own, copy } = makeCopy({ "api/composer.json": "{}", "go.mod": "" });

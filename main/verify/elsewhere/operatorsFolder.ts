@@ -1,6 +1,14 @@
-import { realOrResolved } from "../../platform/paths.js";
+import { homedir } from "node:os";
+import path from "node:path";
+import { literally } from "../../../common/lib/literally.js";
+import { comparableName, realOrResolved } from "../../platform/paths.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
-import { linkedInstallationProblem, linkedPackageProblem } from "../checkTexts.js";
+import { tryGit } from "../../repository/git/runner.js";
+import {
+  linkedInstallationProblem,
+  linkedPackageProblem,
+  ownFolderProblem,
+} from "../checkTexts.js";
 import { checkInputKind } from "../inputs/checkInputKeys.js";
 import { packageInstallOf } from "../missing/packageInstall.js";
 import type { VerifyCheck } from "../verifyConfig.js";
@@ -14,6 +22,10 @@ import { linkedInstallations, linkedPackage, linkedVendor } from "./linkedPackag
 export async function elsewhereProblem(folder: string, check: VerifyCheck): Promise<string | null> {
   const { name, command } = check;
   const copy = realOrResolved(folder);
+  const own = await repositoryOfCopy(copy);
+  if (own !== null && (await namesPlaceIn(realOrResolved(own), command))) {
+    return ownFolderProblem(name, own);
+  }
   const kind = checkInputKind(command[0]);
   if (OTHER_KINDS.has(kind) || command.some((word) => PYTHON_TESTS.test(word))) return null;
   if (kind === "node" && INSTALLING.includes(command[1] ?? "install")) {
@@ -22,7 +34,6 @@ export async function elsewhereProblem(folder: string, check: VerifyCheck): Prom
   }
   const problem = await buildProblem(copy, check);
   if (problem !== null) return problem;
-  const own = await repositoryOfCopy(copy);
   if (own === null) return null;
   const repository = realOrResolved(own);
   const linked = await linkedPackage(copy, repository);
@@ -42,3 +53,20 @@ const INSTALLING = ["ci", "clean-install", "install", "i"];
 /** Programs that don't read such packages. Others, such as `make`, may start one that does. */
 const OTHER_KINDS: ReadonlySet<ReturnType<typeof checkInputKind>> = new Set(["uv", "go", "rust"]);
 const PYTHON_TESTS = /^(?:.*[\\/])?(?:pytest|unittest|coverage)(?:\.exe)?$/;
+
+/** Whether a command names a place in a repository by its full path, as with `cd ~/shop`. */
+async function namesPlaceIn(repository: string, command: readonly string[]): Promise<boolean> {
+  const spelled = (text: string) =>
+    comparableName(text).replaceAll("\\", path.sep === "\\" ? "/" : "");
+  const home = realOrResolved(homedir());
+  const homes = new RegExp(`~(?=[\\\\/])|\\$\\{?HOME\\}?|${literally(homedir())}`, "g");
+  const said = command.map((word) => word.replace(/["']/g, "").replace(homes, () => home));
+  // Also behind an option, as in `-C/home/ana/shop`.
+  const place = new RegExp(
+    `(?<=^|[\\s=:,;&|<>(]|(?:^|\\s)-\\w)${literally(spelled(repository))}(?![^/\\s:,;&|<>)])([^\\s:,;&|<>)]*)`,
+    "gm",
+  );
+  const names = [...spelled(said.join("\n")).matchAll(place)].map(([, name]) => `.${name}`);
+  // The copy lacks what git doesn't have, such as data.
+  return names.length > 0 && (await tryGit(repository, ["ls-files", "--", ...names])) !== "";
+}

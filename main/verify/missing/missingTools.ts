@@ -91,7 +91,9 @@ const RUN_FOLDER = /^(?:--prefix|--cwd|--dir|-C)$/;
 
 /** Whether a check judges this part of the project alone, as with `npm --prefix backend test`. */
 function runsIn(part: string, { folder, command }: EndedCheck): boolean {
-  const places = command.filter((_, at) => RUN_FOLDER.test(command[at - 1] ?? ""));
+  const places = command.flatMap((word, at) =>
+    RUN_FOLDER.test(command[at - 1] ?? "") ? word : (/^cd (\S+) &&/.exec(word)?.[1] ?? []),
+  );
   return places.some((place) => path.resolve(folder, place) === path.join(folder, part));
 }
 
@@ -121,8 +123,12 @@ export function fetchSubmodules(folder: string): ToldCommand {
 
 /** Pytest's exit code when it found no test, which newer versions of unittest share. */
 const NO_TESTS = 5;
+/** The last words of CTest and of older versions of unittest, which pass then. */
+const PASSED_WITHOUT_TESTS =
+  /(?:No tests were found!!!|No test configuration file found!\s+\*+|Ran 0 tests in \S+\s+OK)\s*$/;
 
 export function foundNoTests({ exitCode, output }: Pick<EndedCheck, "exitCode" | "output">) {
+  if (exitCode === 0) return PASSED_WITHOUT_TESTS.test(output);
   return exitCode === NO_TESTS && /\bno tests ran\b|\b\d+ deselected\b/i.test(output);
 }
 
@@ -133,7 +139,7 @@ const LACKS_PACKAGES = new RegExp(
     "\\b(?:[Ff]ailed to|Can't|Could not) resolve (?:import )?[\"']",
     "Couldn't find the node_modules state file",
     "doesn't seem to have been installed",
-    "isn't declared in your dependencies",
+    "isn't declared in (?:your|its) dependencies",
     "node_modules missing, did you mean to install\\?",
     "\\bERR_PNPM_VERIFY_DEPS_BEFORE_RUN\\b",
     '\\bCommand "[^"]+" not found$',
