@@ -47,7 +47,10 @@ describe("a list of path patterns", () => {
     ["secrets/**", ["secrets/a/b.env"], ["secrets", "Secrets/a"]],
     ["**/*.env", ["x.env", "a/b/x.env"], ["x.envs"]],
     [" ./src\\** ", ["src/a", "src/a/b"], ["a/src/b"]],
-    ["src/", [], ["src", "src/a"]],
+    ["secrets", ["secrets", "secrets/a/b", "a/secrets/b"], ["secrets.md", "my-secrets/a"]],
+    ["src/lib/", ["src/lib/a", "src/lib/a/b"], ["src/a", "a/src/lib/b", "src/library"]],
+    ["build*/", ["build1/a"], ["rebuild/a"]],
+    ["src/*", ["src/a"], ["src/a/b"]],
     ["a?c", ["abc", "x/a\nc"], ["ac", "a/c"]],
   ])("reads %j", (pattern, matching, others) => {
     const { matches } = pathPattern(pattern);

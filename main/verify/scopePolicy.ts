@@ -163,10 +163,12 @@ interface Pattern {
 export function pathPattern(written: string): Pattern {
   const pattern = normalizeName(written.trim());
   const { length } = pattern;
-  const matches = pathGlob(pattern);
-  // As in an ignore list, `*.pem` matches at any depth.
-  if (pattern.includes("/") || pattern.includes("**")) return { length, matches };
-  return { length, matches: (name) => matches(name.slice(name.lastIndexOf("/") + 1)) };
+  // As in an ignore list, `*.pem` matches at any depth, and a folder's name all that the folder holds.
+  const place = pattern.replace(/\/+$/, "");
+  const anywhere = /\/|\*\*/.test(place) ? place : `**/${place}`;
+  const isFolder = place !== pattern || !/[*?][^/]*$/.test(place);
+  const globs = [anywhere, ...(isFolder ? [`${anywhere}/**`] : [])].map(pathGlob);
+  return { length, matches: (name) => globs.some((matches) => matches(name)) };
 }
 
 function branchPattern(written: string): Pattern {
