@@ -95,6 +95,12 @@ it.each([
   expect(await linksOf({ [file]: text })).toEqual(["api"]);
 });
 
+it("links to a neighbour whose build a project uses", async () => {
+  mkdirSync(path.join(folder.path, "api"));
+  const text = "set(API_BUILD_PATH $ENV{PWD}/../api/build)\n";
+  expect(await linksOf({ "CMakeLists.txt": text })).toEqual(["api"]);
+});
+
 it.each(["'../api/lib'", '\\"../api/lib\\"', "../api/lib"])(
   "takes %s in a command for no need",
   async (way) => {
