@@ -217,7 +217,7 @@ export const mergeObstacles: Readonly<Record<MergeObstacle, ObstacleTexts>> = {
       `Your work isn't on the branch ${branch}. Move it there, and return it again.`,
   },
   otherChecks: {
-    said: " — but your branch has checks now that it hasn’t passed. “Request changes” brings them",
+    said: " — but your branch has other checks now. “Request changes” brings them",
     next: "requestChanges",
     request: () =>
       "My branch has other checks now. Merge it into yours, mend what they find, and return your work again.",
