@@ -89,7 +89,8 @@ describe("a command in a check", () => {
     [["bash", "-eo", "pipefail", "-c", "make test | tee log"]],
     [["sh", "-c", 'exec "$@"', "sh", "npm", "test"]],
     [["bash", "test.sh", "-c", "debug", "all"]],
-    [["find", ".", "-exec", "node", "--check", "{}", ";", "-exec", "sh", "-c", "wc {}", ";"]],
+    [["find", ".", "-exec", "sh", "-c", "node --check {}", ";", "-exec", "wc", "{}", ";"]],
+    [["sbt", ";clean;test"]],
     [["cmd", "/c", "npm", "ci", "&&", "npm", "test"]],
   ])("is taken as it is: %j", async (command) => {
     expect(await read(command)).toEqual(command);

@@ -80,12 +80,12 @@ function readCheck(value: JsonValue, index: number): VerifyCheck {
 
 /** Other tools read such keys. */
 const MEANT_FOR_THE_COMMAND =
-  /^(?:args?|argv|arguments|cd|cwd|folder|path|root|(?:work(?:ing)?[-_ ]?)?dir(?:ectory)?)$/i;
+  /^(?:cd|path|root|options)$|(?:args?|argv|arguments|cwd|dir|directory|folder)$/i;
 
 /** Whether a program would pass over words of its command, such as those that run the tests. */
 function losesWords(command: VerifyCheck["command"]): boolean {
   const [program] = command;
-  if (HANDS_THEM_TO_A_SHELL.test(program)) return false;
+  if (TAKES_COMMANDS.test(program)) return false;
   // In this form, it is clear where each word ends.
   const words = JSON.stringify(command);
   const script = SCRIPT_AND_MORE.exec(words)?.[1];
@@ -93,12 +93,12 @@ function losesWords(command: VerifyCheck["command"]): boolean {
   return program === "cd" || NEXT_COMMAND.test(words) || isCut;
 }
 
-const HANDS_THEM_TO_A_SHELL = /^(?:.*[\\/])?(?:cmd|powershell|pwsh|ssh|su|wsl)(?:\.exe)?$/i;
-/** Only options can follow the `;` of `find … -exec … ;`. */
-const NEXT_COMMAND = /","(?:&&|;)(?:\s*|",")[^-"\s]/;
+/** These understand such words, or hand them to a shell. */
+const TAKES_COMMANDS = /^(?:.*[\\/])?(?:cmd|find|powershell|pwsh|sbt|ssh|su|wsl)(?:\.exe)?$/i;
+const NEXT_COMMAND = /","\s*(?:&&|;)(?:\s|",")*[^"\s]/;
 /** A shell runs the one word behind `-c`, as in `bash -eo pipefail -c "npm test"`. */
 const SCRIPT_AND_MORE =
-  /"(?:[^"]*[\\/])?(?:ba|da|k|z)?sh(?:\.exe)?",(?:"-\w*o","\w+",|"-[^"]*",){0,9}?"-\w*c",("(?:[^"\\]|\\.)*"),(?!"[;+]")/;
+  /"(?:[^"]*[\\/])?(?:ba|da|k|z)?sh(?:\.exe)?",(?:"-\w*o","\w+",|"-[^"]*",){0,9}?"-\w*c",("(?:[^"\\]|\\.)*"),/i;
 /** As in `sh -c 'exec "$@"' sh npm test`. */
 const READS_MORE = /\$\{?[@*\d]/;
 

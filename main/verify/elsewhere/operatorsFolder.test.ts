@@ -30,7 +30,7 @@ const ask = (copy: string, command: Command) =>
   elsewhereProblem(copy, { name: "unit", command, env: null, timeoutMs: 1 });
 
 it("a command that names the operator's folder stops the check, unless git lacks what it names", async () => {
-  const { own, copy } = makeCopy({ "tests/a.js": "", ".gitignore": ".venv\ndata" });
+  const { own, copy } = makeCopy({ "tests/a.js": "", "data/.gitkeep": "" });
   repositoryAt(own).write({ ".venv/bin/pytest": "", "data/a.csv": "" });
   vi.stubEnv("HOME", folder.path);
   onTestFinished(() => void vi.unstubAllEnvs());

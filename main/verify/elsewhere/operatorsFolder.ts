@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import path from "node:path";
 import { literally } from "../../../common/lib/literally.js";
-import { comparableName, realOrResolved } from "../../platform/paths.js";
+import { realOrResolved } from "../../platform/paths.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { tryGit } from "../../repository/git/runner.js";
 import {
@@ -56,17 +56,19 @@ const PYTHON_TESTS = /^(?:.*[\\/])?(?:pytest|unittest|coverage)(?:\.exe)?$/;
 
 /** Whether a command names a place in a repository by its full path, as with `cd ~/shop`. */
 async function namesPlaceIn(repository: string, command: readonly string[]): Promise<boolean> {
-  const spelled = (text: string) =>
-    comparableName(text).replaceAll("\\", path.sep === "\\" ? "/" : "");
+  const isWindows = path.sep === "\\";
+  const spelled = (text: string) => text.replaceAll("\\", isWindows ? "/" : "");
   const home = realOrResolved(homedir());
   const homes = new RegExp(`~(?=[\\\\/])|\\$\\{?HOME\\}?|${literally(homedir())}`, "g");
   const said = command.map((word) => word.replace(/["']/g, "").replace(homes, () => home));
   // Also behind an option, as in `-C/home/ana/shop`.
   const place = new RegExp(
     `(?<=^|[\\s=:,;&|<>(]|(?:^|\\s)-\\w)${literally(spelled(repository))}(?![^/\\s:,;&|<>)])([^\\s:,;&|<>)]*)`,
-    "gm",
+    isWindows ? "gim" : "gm",
   );
   const names = [...spelled(said.join("\n")).matchAll(place)].map(([, name]) => `.${name}`);
-  // The copy lacks what git doesn't have, such as data.
-  return names.length > 0 && (await tryGit(repository, ["ls-files", "--", ...names])) !== "";
+  if (names.length === 0) return false;
+  // The copy lacks what git doesn't have, such as data in a folder that is kept by a `.gitkeep`.
+  const list = ["ls-files", "--", ...names, ":(exclude,glob)**/.git*"];
+  return (await tryGit(repository, list)) !== "";
 }
