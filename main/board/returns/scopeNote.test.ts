@@ -1,6 +1,5 @@
-import { appendFileSync, writeFileSync } from "node:fs";
+import { appendFileSync } from "node:fs";
 import { expect, test } from "vitest";
-import { repositoryAt } from "../../repository/testing/testRepository.js";
 import { makeReturnedWork, TASK } from "../acceptance/testing/returnedWork.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { ingestManualAgentReturn } from "./manualReturn.js";
@@ -90,18 +89,4 @@ test("the second of two pasted returns is judged by both lists", async () => {
   await paste("files_changed=done.txt");
   copy.commit({ "a.txt": "a\n", "b.txt": "b\n" });
   expect(await paste("files_changed=a.txt")).toMatch(/UNREPORTED by the agent: b.txt$/);
-});
-
-test("an agent isn't asked about commits from before its task that the operator's branch lacks by now", async () => {
-  const { request, shop, dispatch } = await makeReturnedWork();
-  shop.commit({ "notes.txt": "1\n" });
-  const taskId = "TASK-0043";
-  const filePath = request.filePath.replace(TASK, taskId);
-  writeFileSync(filePath, `# ${taskId} - Mend\nState: READY\n`);
-  const { sandbox } = await dispatch({ taskId, filePath });
-  repositoryAt(sandbox?.workspace ?? "").commit({ "a.txt": "a\n", "b.txt": "b\n" });
-  shop.git("checkout", "--quiet", "-b", "older", "HEAD^");
-  appendFileSync(filePath, block("files_changed=a.txt").replace(TASK, taskId));
-  const { observedReturns } = await readOpsSnapshot(request.boardFolderPath);
-  expect(observedReturns[taskId]?.scopeNote).toMatch(/UNREPORTED by the agent: b.txt$/);
 });

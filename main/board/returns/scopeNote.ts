@@ -6,13 +6,10 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { membersOf, textOrAbsent } from "../../../common/lib/json.js";
 import type { PolicyViolation } from "../../../common/verify/scopePolicy.js";
 import { examOf } from "../../copies/examFiles.js";
-import { normalizeName, observeChanges } from "../../merging/copyChanges.js";
-import type { MergePreview } from "../../merging/mergePreview.js";
+import { observeChanges } from "../../merging/copyChanges.js";
 import { byDeadline } from "../../platform/deadlines.js";
 import { required } from "../../repository/git/answers.js";
 import { headCommit } from "../../repository/git/headCommit.js";
-import { namesIn } from "../../repository/git/lists.js";
-import { tryGit } from "../../repository/git/runner.js";
 import { enforceWorkspacePolicy, loadPolicy } from "../../verify/scopePolicy.js";
 import { originOf, pinnedDispatchIn } from "../acceptance/pinnedDispatch.js";
 import { dispatchedAgent, dispatchesByTask } from "../lanes/dispatchRecord.js";
@@ -90,24 +87,13 @@ async function observe({ records, copy, ...lane }: ObservedCopy): Promise<string
   const { board, taskId, lists, report = "" } = lane;
   const origin = originOf(await pinnedDispatchIn(records, board, taskId, copy));
   const commit = required(await headCommit(copy));
-  const { files, count, merge } = await observeChanges({ folder: copy, commit, origin });
+  const { files, count } = await observeChanges({ folder: copy, commit, origin });
   const policy = await loadPolicy(copy, examOf(copy));
   const hasPathRules = policy && policy.allowedPaths.length + policy.deniedPaths.length > 0;
   const finding = hasPathRules
     ? findingOf((await enforceWorkspacePolicy(copy, origin)).violations, count)
     : `observed ${count} changed file(s) — packet declares no scope`;
-  const earlier = await broughtFromBefore(copy, commit, merge);
-  const agents = files.filter((name) => !earlier.has(name));
-  return finding + unreportedNote(agents, copy, lists, report);
-}
-
-/** Files of the operator's commits that a merge brings back, as when he is on another branch by now. */
-async function broughtFromBefore(copy: string, commit: string, { start, changes }: MergePreview) {
-  const list = ["diff", "--name-only", "--no-renames", "-z", start ?? "", commit];
-  const since = start === null ? null : await tryGit(copy, list);
-  const brought = since === null ? [] : changes.flatMap(({ paths }) => paths.map(normalizeName));
-  const changed = new Set(namesIn(since ?? "").map(normalizeName));
-  return new Set(brought.filter((name) => !changed.has(name)));
+  return finding + unreportedNote(files, copy, lists, report);
 }
 
 function findingOf(violations: readonly PolicyViolation[], count: number): string {
