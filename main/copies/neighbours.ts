@@ -68,7 +68,7 @@ const BUILD_SETTINGS = ["*.config.*", "angular.json"];
 /** The names of settings that lead to what is built or installed. */
 const OUTPUTS = [
   "(out(put)?|dist|declaration|coverage|reports)[_-]?(dir|file|path)",
-  ...["build_path[=:]", "install_prefix", '-dir"', '"base"', "path: [a-z._(]*dirname"],
+  ...["build_path[\"' ]*[=:]", "install_prefix", '-dir"', '"base"', "path: [a-z._(]*dirname"],
 ].join("|");
 const WAYS_UP = [
   // Neighbours needn't be repositories. Those that are ignore the lists of installed packages.

@@ -49,6 +49,7 @@ describe("a list of path patterns", () => {
     [" ./src\\** ", ["src/a", "src/a/b"], ["a/src/b"]],
     ["secrets", ["secrets", "secrets/a/b", "a/secrets/b"], ["secrets.md", "my-secrets/a"]],
     ["src/lib/", ["src/lib/a", "src/lib/a/b"], ["src/a", "a/src/lib/b", "src/library"]],
+    ["/src", ["src/a/b"], ["a/src/b"]],
     ["build*/", ["build1/a"], ["rebuild/a"]],
     ["src/*", ["src/a"], ["src/a/b"]],
     ["a?c", ["abc", "x/a\nc"], ["ac", "a/c"]],

@@ -167,7 +167,9 @@ export function pathPattern(written: string): Pattern {
   const place = pattern.replace(/\/+$/, "");
   const anywhere = /\/|\*\*/.test(place) ? place : `**/${place}`;
   const isFolder = place !== pattern || !/[*?][^/]*$/.test(place);
-  const globs = [anywhere, ...(isFolder ? [`${anywhere}/**`] : [])].map(pathGlob);
+  // `/src` means only the folder at the top.
+  const folder = /^\.?[\\/]/.test(written.trim()) ? place : anywhere;
+  const globs = [anywhere, ...(isFolder ? [`${folder}/**`] : [])].map(pathGlob);
   return { length, matches: (name) => globs.some((matches) => matches(name)) };
 }
 

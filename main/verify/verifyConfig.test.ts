@@ -76,6 +76,7 @@ describe("a command in a check", () => {
     [["make", ";", "make", "test"]],
     [["cd", "backend"]],
     [["sh", "-c", "cargo", "test"]],
+    [["bash", "-ce", "make", "test"]],
     [["env", "CI=1", "/bin/bash", "-l", "-c", "npm ci", "npm test"]],
     [["timeout", "60", "bash", "-eo", "pipefail", "-c", "PATH=$PATH:bin", "make", "test"]],
   ])("is refused where it would pass without its tests: %j", async (command) => {
@@ -89,6 +90,7 @@ describe("a command in a check", () => {
     [["bash", "-eo", "pipefail", "-c", "make test | tee log"]],
     [["sh", "-c", 'exec "$@"', "sh", "npm", "test"]],
     [["bash", "test.sh", "-c", "debug", "all"]],
+    [["make", "SHELL=/bin/bash", "-C", "backend", "test"]],
     [["find", ".", "-exec", "sh", "-c", "node --check {}", ";", "-exec", "wc", "{}", ";"]],
     [["sbt", ";clean;test"]],
     [["cmd", "/c", "npm", "ci", "&&", "npm", "test"]],

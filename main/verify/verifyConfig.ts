@@ -85,12 +85,12 @@ const MEANT_FOR_THE_COMMAND =
 /** Whether a program would pass over words of its command, such as those that run the tests. */
 function losesWords(command: VerifyCheck["command"]): boolean {
   const [program] = command;
+  if (program === "cd") return true;
   if (TAKES_COMMANDS.test(program)) return false;
   // In this form, it is clear where each word ends.
   const words = JSON.stringify(command);
   const script = SCRIPT_AND_MORE.exec(words)?.[1];
-  const isCut = script !== undefined && !READS_MORE.test(script);
-  return program === "cd" || NEXT_COMMAND.test(words) || isCut;
+  return NEXT_COMMAND.test(words) || (script !== undefined && !READS_MORE.test(script));
 }
 
 /** These understand such words, or hand them to a shell. */
@@ -98,7 +98,7 @@ const TAKES_COMMANDS = /^(?:.*[\\/])?(?:cmd|find|powershell|pwsh|sbt|ssh|su|wsl)
 const NEXT_COMMAND = /","\s*(?:&&|;)(?:\s|",")*[^"\s]/;
 /** A shell runs the one word behind `-c`, as in `bash -eo pipefail -c "npm test"`. */
 const SCRIPT_AND_MORE =
-  /"(?:[^"]*[\\/])?(?:ba|da|k|z)?sh(?:\.exe)?",(?:"-\w*o","\w+",|"-[^"]*",){0,9}?"-\w*c",("(?:[^"\\]|\\.)*"),/i;
+  /"(?:[^"]*[\\/])?(?:ba|da|k|z)?sh(?:\.exe)?",(?:"-\w*o","\w+",|"-[^"]*",){0,9}?"-\w*c\w*",("(?:[^"\\]|\\.)*"),/;
 /** As in `sh -c 'exec "$@"' sh npm test`. */
 const READS_MORE = /\$\{?[@*\d]/;
 
