@@ -53,6 +53,8 @@ export function isEnvTemplate(name: string): boolean {
 
 /** Replaces the four letters that some case-insensitive comparisons treat as ASCII letters. */
 function foldAsGuard(name: string): string {
+  // Hardly any name has one, and a copy can have a hundred thousand names.
+  if (!/[\u212a\u017f\u0130\u0131]/.test(name)) return name;
   return name
     .replaceAll("\u212a", "k")
     .replaceAll("\u017f", "s")
