@@ -120,6 +120,7 @@ it.each([
   ["package.json", '{ "scripts": { "build": "babel src --out-dir ../api/lib" } }'],
   ["package.json", `{ "scripts": { "build": "BUILD_PATH='../api/public' react-scripts build" } }`],
   ["CMakeLists.txt", "set(CMAKE_INSTALL_PREFIX $ENV{PWD}/../api)"],
+  ["CMakeLists.txt", "set(BUILD_PATH $ENV{PWD}/../api)"],
   ["../shared/tsconfig.json", '{ "compilerOptions": { "declarationDir": "../api/types" } }'],
 ])("doesn't link to a neighbour into which %s builds: %s", async (file, text) => {
   for (const name of ["api", "shared"]) mkdirSync(path.join(folder.path, name));

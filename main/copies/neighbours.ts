@@ -68,7 +68,9 @@ const BUILD_SETTINGS = ["*.config.*", "angular.json"];
 /** The names of settings that lead to what is built or installed. */
 const OUTPUTS = [
   "(out(put)?|dist|declaration|coverage|reports)[_-]?(dir|file|path)",
-  ...["build_path[\"' ]*[=:]", "install_prefix", '-dir"', '"base"', "path: [a-z._(]*dirname"],
+  // CMake's `set(BUILD_PATH …)` too. With more before the name, it can be the build of a neighbour.
+  ...["build_path[\"' ]*[=:]", "[( ]build_path ", "install_prefix"],
+  ...['-dir"', '"base"', "path: [a-z._(]*dirname"],
 ].join("|");
 const WAYS_UP = [
   // Neighbours needn't be repositories. Those that are ignore the lists of installed packages.

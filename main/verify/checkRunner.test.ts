@@ -398,6 +398,7 @@ it.each([
   ["No tests were found!!!", 0, "infra"],
   ["No tests were found!!!", 8, "fail"],
   ["Ran 0 tests in 0.000s; echo; echo OK", 0, "infra"],
+  ["Ran 0 tests in 0.000s; echo; echo NO TESTS RAN", 0, "infra"],
   ["Ran 10 tests in 0.000s; echo; echo OK", 0, "pass"],
   ["No tests were found!!!; echo 2 passed", 0, "pass"],
 ])("a check that ends with “%s” and %i is %s", async (text, code, kind) => {

@@ -30,8 +30,8 @@ const ask = (copy: string, command: Command) =>
   elsewhereProblem(copy, { name: "unit", command, env: null, timeoutMs: 1 });
 
 it("a command that names the operator's folder stops the check, unless git lacks what it names", async () => {
-  const { own, copy } = makeCopy({ "tests/a.js": "", "data/.gitkeep": "" });
-  repositoryAt(own).write({ ".venv/bin/pytest": "", "data/a.csv": "" });
+  const { own, copy } = makeCopy({ "tests/a.js": "", "data/.gitkeep": "", ".env.example": "" });
+  repositoryAt(own).write({ ".venv/bin/pytest": "", "data/a.csv": "", ".env": "" });
   vi.stubEnv("HOME", folder.path);
   onTestFinished(() => void vi.unstubAllEnvs());
   const stopped: Command[] = [
@@ -53,6 +53,7 @@ it("a command that names the operator's folder stops the check, unless git lacks
   const others: Command[] = [
     ["sh", "-c", "~/shop/.venv/bin/pytest"],
     ["sh", "-c", "cp -r ~/shop/data . && make test"],
+    ["sh", "-c", "cp ~/shop/.env* . && make test"],
     ["make", "-C", `tests${own}`],
     ["ls", `${own}-data`, `${own}.git`, path.dirname(own)],
   ];

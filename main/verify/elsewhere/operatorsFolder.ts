@@ -68,7 +68,7 @@ async function namesPlaceIn(repository: string, command: readonly string[]): Pro
   );
   const names = [...spelled(said.join("\n")).matchAll(place)].map(([, name]) => `.${name}`);
   if (names.length === 0) return false;
-  // The copy lacks what git doesn't have, such as data in a folder that is kept by a `.gitkeep`.
-  const list = ["ls-files", "--", ...names, ":(exclude,glob)**/.git*"];
+  // The copy lacks what git doesn't have, such as data beside a `.gitkeep`, or `.env` beside a template.
+  const list = ["ls-files", "--", ...names, ":(exclude,glob)**/.git*", ":(exclude,glob)**/.env*"];
   return (await tryGit(repository, list)) !== "";
 }

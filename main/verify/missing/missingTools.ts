@@ -123,9 +123,9 @@ export function fetchSubmodules(folder: string): ToldCommand {
 
 /** Pytest's exit code when it found no test, which newer versions of unittest share. */
 const NO_TESTS = 5;
-/** The last words of CTest and of older versions of unittest, which pass then. */
+/** The last words of CTest, Django and older versions of unittest, which pass then. */
 const PASSED_WITHOUT_TESTS =
-  /(?:No tests were found!!!|No test configuration file found!\s+\*+|Ran 0 tests in \S+\s+OK)\s*$/;
+  /(?:No tests were found!!!|No test configuration file found!\s+\*+|Ran 0 tests in \S+\s+(?:OK|NO TESTS RAN))\s*$/;
 
 export function foundNoTests({ exitCode, output }: Pick<EndedCheck, "exitCode" | "output">) {
   if (exitCode === 0) return PASSED_WITHOUT_TESTS.test(output);
