@@ -34,10 +34,8 @@ export function isSecretFile(path: string): boolean {
   if (inSshFolder && SSH_PUBLIC_FILES.includes(written.toLowerCase())) return false;
 
   const name = foldAsGuard(written);
-  const folders = parts.map((folder) => foldAsGuard(folder).toLowerCase());
-  if (SECRET_BASENAME.test(name)) return true;
-  if (folders.some(isSecretFolder)) return true;
-  const place = `${folders.at(-1)}/${name.toLowerCase()}`;
+  if (SECRET_BASENAME.test(name) || parts.some(isSecretFolder)) return true;
+  const place = foldAsGuard(`${parts.at(-1)}/${name}`).toLowerCase();
   return place === ".kube/config" || place === ".docker/config.json";
 }
 
@@ -51,14 +49,16 @@ export function isEnvTemplate(name: string): boolean {
   return ENV_TEMPLATE.test(name);
 }
 
+const LOOK_ALIKES: Readonly<Record<string, string>> = {
+  "\u212a": "k",
+  "\u017f": "s",
+  "\u0130": "i",
+  "\u0131": "i",
+};
+
 /** Replaces the four letters that some case-insensitive comparisons treat as ASCII letters. */
 function foldAsGuard(name: string): string {
-  // Hardly any name has one, and a copy can have a hundred thousand names.
-  if (!/[\u212a\u017f\u0130\u0131]/.test(name)) return name;
-  return name
-    .replaceAll("\u212a", "k")
-    .replaceAll("\u017f", "s")
-    .replaceAll(/[\u0130\u0131]/g, "i");
+  return name.replace(/[\u212a\u017f\u0130\u0131]/g, (letter) => LOOK_ALIKES[letter] ?? letter);
 }
 
 const ALSO_NEVER_SENT = new RegExp(
