@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, rmSync, symlinkSync, truncateSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -54,8 +55,7 @@ test("a folder that other agents share counts as settings too, if a link leads t
   const shop = makeTestRepository(path.join(folder.path, "shop"), { [skill]: "a", "tools/a": "" });
   const link = (top: string, name: string, target: string) => {
     mkdirSync(path.join(top, ".codex"), { recursive: true });
-    rmSync(path.join(top, ".codex", name), { force: true });
-    symlinkSync(target, path.join(top, ".codex", name));
+    execFileSync("ln", ["-sfn", target, path.join(top, ".codex", name)]);
   };
   link(shop.top, "skills", "../.claude/skills");
   shop.commit({});

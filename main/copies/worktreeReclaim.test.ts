@@ -5,6 +5,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  unlinkSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -126,7 +127,7 @@ it("removes a copy once the operator has the files that are ignored only since i
   expect(await found()).toMatchObject({ dirtySample: ["dist/", ".env.local", ".env"] });
   copy.write({ ".env": "A=1" });
   shop.write({ ".env.local": "A=2" });
-  rmSync(path.join(shop.top, "dist"));
+  unlinkSync(path.join(shop.top, "dist"));
   shop.write({ "dist/app.js": "BUILT", "dist/maps/app.map": "{}" });
   expect(await found()).toMatchObject({ dirtySample: ["dist/"] });
   shop.write({ "dist/app.js": "built" });

@@ -99,7 +99,7 @@ test.runIf(process.platform === "linux")(
 );
 
 test("on Linux, no version of Node.js has to fill up the address", () => {
-  expect(instanceAddress("/home/ada/.config/Ostrand", "linux")).toMatch(/^\0ostrand-\w{32}\0{67}$/);
+  expect(instanceAddress("/home/ada/.config/Ostrand", "linux")).toMatch(/^\0ostrand-\w{32}-{67}$/);
 });
 
 test("on a Mac, a running application can still be reached after days", () => {

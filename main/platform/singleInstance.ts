@@ -87,13 +87,16 @@ export async function claimInstance(
 /** More bytes don't fit into the address of a socket on macOS. */
 const SOCKET_PATH_MAX = 103;
 
-/** What Linux has room for. Node.js 20 fills up shorter names with zeros, and later versions don't. */
+/**
+ * What Linux has room for. Node.js 20 fills up shorter names with zeros, and later versions don't. Some
+ * refuse a zero in a name, so it is filled up with another character.
+ */
 const LINUX_NAME_LENGTH = 107;
 
 /** On Linux and Windows the address vanishes with its process; on macOS it is a socket file. */
 export function instanceAddress(dataFolder: string, platform = process.platform): string {
   const name = `ostrand-${createHash("sha256").update(dataFolder).digest("hex").slice(0, 32)}`;
-  if (platform === "linux") return `\0${name.padEnd(LINUX_NAME_LENGTH, "\0")}`;
+  if (platform === "linux") return `\0${name.padEnd(LINUX_NAME_LENGTH, "-")}`;
   if (platform === "win32") return `\\\\.\\pipe\\${name}`;
   // macOS removes what lies in the temporary folder unused for three days.
   const socket = join(dataFolder, "instance.sock");

@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { spawnSync } from "node:child_process";
 import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, it } from "vitest";
@@ -41,9 +41,10 @@ it.each([
   expect(answers.filter(Boolean)).toHaveLength(1);
   expect(await readFile(file, "utf8")).toBe(answers[0] ? "one" : "two");
   expect(await readdir(folder)).toEqual(["file"]);
-  // On Windows, nobody could delete one that stays open.
-  const open = execFileSync("ls", ["-l", `/proc/${process.pid}/fd`], { encoding: "utf8" });
-  expect(open).not.toContain(folder);
+  // On Windows, nobody could delete one that stays open. If another is closed meanwhile, `ls` ends with
+  // an error.
+  const open = spawnSync("ls", ["-l", `/proc/${process.pid}/fd`], { encoding: "utf8" });
+  expect(open.stdout).not.toContain(folder);
 });
 
 it("removes what it could write only half, on a disk without hard links", async () => {

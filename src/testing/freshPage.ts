@@ -22,6 +22,10 @@ if (typeof window !== "undefined") {
   document.elementFromPoint ??= () => null;
   Element.prototype.hasPointerCapture ??= () => false;
 
+  // Newer versions of Node.js have storages of their own, which hide those of the page.
+  const { localStorage, sessionStorage } = Reflect.get(globalThis, "jsdom").window;
+  Object.assign(globalThis, { localStorage, sessionStorage });
+
   document.body.replaceChildren();
   localStorage.clear();
   sessionStorage.clear();

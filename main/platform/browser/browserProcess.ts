@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { readlinkSync, rmSync } from "node:fs";
+import { readlinkSync, unlinkSync } from "node:fs";
 import { constants, hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
@@ -110,7 +110,7 @@ async function answers({ connection, close }: Omit<Browser, "openPage">): Promis
 function removeForeignLock(profileFolder: string): void {
   const lock = join(profileFolder, "SingletonLock");
   try {
-    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) rmSync(lock);
+    if (!readlinkSync(lock).startsWith(`${hostname()}-`)) unlinkSync(lock);
   } catch {
     // There is no lock.
   }

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, symlinkSync, unlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import {
@@ -82,7 +82,7 @@ it("classes of PHP that Composer finds in the operator's folder stop the check",
   expect(text).toContain(`vendor is loaded from ${own}/api/vendor. That is your own folder`);
   expect(text).toContain(`Run “rm vendor” in ${copy}/api, then “composer install”, then check`);
   expect(await ask(copy, ["go", "test"])).toBeNull();
-  rmSync(path.join(copy, "api/vendor"));
+  unlinkSync(path.join(copy, "api/vendor"));
   mkdirSync(path.join(copy, "api/vendor"));
   expect(await ask(copy, test)).toBeNull();
 });

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, renameSync, rmSync, symlinkSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync, symlinkSync, unlinkSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import {
@@ -110,7 +110,7 @@ it("offers no command that leads out of the copy", async () => {
   mkdirSync(elsewhere);
   symlinkSync(elsewhere, path.join(copy.top, "backend"));
   expect(await isOffered()).toBe(false);
-  rmSync(path.join(copy.top, "backend"));
+  unlinkSync(path.join(copy.top, "backend"));
   mkdirSync(path.join(copy.top, "backend"));
   symlinkSync(path.join(elsewhere, "new"), path.join(copy.top, "backend/.env"));
   expect(await isOffered()).toBe(false);

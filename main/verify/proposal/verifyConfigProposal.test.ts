@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -83,7 +83,7 @@ it("never writes through a link", async () => {
   await expect(writeProposedVerifyConfig(shop.top, true)).rejects.toThrow(
     "must be a real directory, not a symlink",
   );
-  rmSync(path.join(shop.top, ".corvane"));
+  unlinkSync(path.join(shop.top, ".corvane"));
   mkdirSync(path.join(shop.top, ".corvane"));
   symlinkSync("../package.json", file());
   await expect(writeProposedVerifyConfig(shop.top, true)).rejects.toThrow("refusing to write");

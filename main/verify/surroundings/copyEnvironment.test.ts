@@ -8,6 +8,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  unlinkSync,
 } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -138,7 +139,7 @@ print([file for file in files if file and file.startswith("/") and "sitecustomiz
     expect(linked.outputTail).toContain(`Python imported ${own.top}/src/shop/__init__.py.`);
 
     // The installation still leads to what this work has removed.
-    rmSync(path.join(site, "shop"));
+    unlinkSync(path.join(site, "shop"));
     install(asPath());
     rmSync(path.join(copy.top, "src"), { recursive: true });
     expect(await run(["python3", "-c", TEST])).toMatchObject({ kind: "infra" });
