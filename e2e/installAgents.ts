@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 import { promisify } from "node:util";
@@ -35,6 +35,8 @@ export default async function installAgents(project: TestProject): Promise<void>
     const packages = [`${name}@latest`, ...(agent === "kimi" ? ["node@22"] : [])];
     const prefix = join(folder, agent);
     await mkdir(prefix, { recursive: true });
+    // Npm 12 runs no other install scripts, and without its own, Claude Code is incomplete.
+    await writeFile(join(prefix, ".npmrc"), `allow-scripts=${name},node\n`);
     try {
       await promisify(execFile)("npm", ["install", "--prefix", prefix, ...packages]);
       const about = await readFile(join(prefix, "node_modules", name, "package.json"), "utf8");

@@ -40,6 +40,7 @@ const BUILD_ONCE = "mkdir -p dist; [ -e dist/a.js ] || echo 1 > dist/a.js";
 const REBUILD = "rm -rf dist; mkdir dist; echo 1 > dist/$$.js";
 const COMMIT_MANY = "cd src; touch $(seq 501); git add .; git commit -qm Many";
 const BUILD_MANY_ONCE = "cd src; for i in $(seq 501); do [ -e $i.o ] || echo > $i.o; done";
+const ADD_LOCK = "touch pnpm-lock.yaml; git add .; git commit -qm Lock";
 const ADD_PART =
   "git -c protocol.file.allow=always submodule --quiet add ../../shop part; git commit -qm Part";
 
@@ -52,6 +53,12 @@ test.each<[what: string, before: string, checks: string, left: Partial<LeftInCop
   ["a committed file that they touch", "", "touch README.md", {}],
   ["a build that the agent has run too", BUILD, BUILD, { written: ["dist/"] }],
   ["the same with other names", REBUILD, REBUILD, { written: ["dist/"] }],
+  [
+    "a lock file that they complete",
+    ADD_LOCK,
+    "date > pnpm-lock.yaml",
+    { agents: ["pnpm-lock.yaml"] },
+  ],
   ["a new file of the agent", "echo > new.js", BUILD, { agents: ["new.js"], written: ["dist/"] }],
   [
     "one beside what the checks write",

@@ -1,3 +1,4 @@
+import path from "node:path";
 import { addTo } from "../../common/lib/groups.js";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
 import { type BeyondEntry, type CopyContent, compareWithHead, isUnpushed } from "./copyContent.js";
@@ -125,5 +126,7 @@ function groupOf(entry: Uncommitted, before: ChangeTimes): Group {
   );
   if (entry.code === NEWLY_IGNORED) return isAgents ? "newlyIgnored" : "ignored";
   if (isAgents) return "agents";
-  return entry.code === "??" ? "written" : "rewritten";
+  if (entry.code === "??") return "written";
+  // Pnpm installs before each script, and so completes the work of an agent that only lists a package.
+  return path.basename(entry.name) === "pnpm-lock.yaml" ? "agents" : "rewritten";
 }

@@ -7,7 +7,7 @@ import { START_LABEL } from "../platform/processTable.js";
 import { logProcessFailures } from "./crashLog.js";
 import { releaseRecords } from "./finishBeforeQuit.js";
 import { readLaunch } from "./launch.js";
-import { leaveNpmEnvironment } from "./npmEnvironment.js";
+import { leaveNpmEnvironment, mendPath } from "./npmEnvironment.js";
 import { runSupervisor } from "./runSupervisor.js";
 import { createShell } from "./shell.js";
 import { startUp } from "./startUp.js";
@@ -21,6 +21,7 @@ async function run(): Promise<void> {
   const launch = readLaunch({ packaged, resourcesFolder }, process.env, mainFolder);
   const { CORVANE_E2E_PORT: debuggingPort } = process.env;
   leaveNpmEnvironment();
+  mendPath();
   // Agents inherit this environment, and one that prints it would write the token to its run log.
   delete process.env.CORVANE_DEV_JWT;
   // An agent may have opened the terminal. What this application starts isn't part of that run.

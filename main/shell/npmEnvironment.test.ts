@@ -1,6 +1,7 @@
+import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 import { expect, test } from "vitest";
-import { leaveNpmEnvironment } from "./npmEnvironment.js";
+import { leaveNpmEnvironment, mendPath } from "./npmEnvironment.js";
 
 test("agents see the operator's environment, not the one of a package script", () => {
   const bin = (folder: string) => join(folder, "node_modules", ".bin");
@@ -20,4 +21,15 @@ test("agents see the operator's environment, not the one of a package script", (
   expect(environment).toEqual({ ...kept, PATH: own.join(delimiter) });
   leaveNpmEnvironment(environment);
   expect(environment.PATH).toBe(own.join(delimiter));
+});
+
+test.each([
+  [":/usr/bin::/bin:", "/usr/bin:/bin"],
+  ["/bin:~/.dotnet/tools:~", `/bin:${homedir()}/.dotnet/tools:${homedir()}`],
+  // No check runs with one of these.
+  ["/bin:.:./node_modules/.bin:~other/bin:a~/b", "/bin:.:./node_modules/.bin:~other/bin:a~/b"],
+])("PATH %s becomes %s", (written, mended) => {
+  const environment: NodeJS.ProcessEnv = { PATH: written };
+  mendPath(environment);
+  expect(environment.PATH).toBe(mended);
 });

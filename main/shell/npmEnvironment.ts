@@ -1,3 +1,4 @@
+import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 
 /**
@@ -16,6 +17,17 @@ export function leaveNpmEnvironment(environment = process.env): void {
   // they look the same.
   const last = folders.slice(0, other).findLastIndex((folder) => folder.endsWith(LAST_OF_NPM));
   if (last >= 0) environment.PATH = folders.slice(last + 1).join(delimiter);
+}
+
+/**
+ * Takes empty entries off `PATH`, and reads `~` in it as bash does. Terminals don't complain about either,
+ * but no check runs with an entry that depends on its folder.
+ */
+export function mendPath(environment = process.env): void {
+  if (environment.PATH === undefined) return;
+  const folders = environment.PATH.split(delimiter).filter((folder) => folder !== "");
+  const full = folders.map((folder) => folder.replace(/^~(?=\/|$)/, () => homedir()));
+  environment.PATH = full.join(delimiter);
 }
 
 /**

@@ -185,7 +185,19 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
     "infra",
     "tinytest, which it needs",
   ],
+  [
+    "Bun says in which package",
+    "echo '@shop/web test: bash: line 1: tinytest: command not found'; exit 1",
+    "infra",
+    "tinytest, which it needs",
+  ],
   ["a module isn't found", "echo Cannot find module x; exit 1", "infra", "the packages it needs"],
+  [
+    "Nest says so in colour",
+    "printf '\\033[0mCannot find module x'; exit 1",
+    "infra",
+    "lacks them",
+  ],
   [
     "Yarn finds nothing installed",
     'echo "Usage Error: Couldn\'t find the node_modules state file - run an install"; exit 1',
@@ -252,8 +264,10 @@ it("tells how to get the packages of the part that a check names, and excuses no
   expect(await shell(`cd api && ${lacking}`)).toMatchObject({ kind: "infra" });
   expect(await within(lacking, "lint", "./api")).toMatchObject({ kind: "fail" });
   expect(await within("exit 1", "--prefix", "api")).toMatchObject({ kind: "fail" });
-  const start = "cd api; echo '> tinytest run'; tinytest";
-  expect(await shell(start)).toMatchObject({ kind: "infra", remedy: command });
+  for (const printed of ["> tinytest run", "npm notice run tinytest run"]) {
+    const start = `cd api; echo '${printed}'; tinytest`;
+    expect(await shell(start)).toMatchObject({ kind: "infra", remedy: command });
+  }
   for (const other of ["cd api; tinytest", "echo 1 failed in api; exit 1"]) {
     expect((await shell(other)).remedy).toBeUndefined();
   }
@@ -313,6 +327,7 @@ const GERMAN = 'Der Befehl "tinytest" ist entweder falsch geschrieben oder\r\nko
 
 it.each<[what: string, output: string, missing: string | null]>([
   ["cmd.exe in German", PRINTED + GERMAN, "tinytest"],
+  ["cmd.exe, for npm 12", PRINTED.replaceAll(">", "npm notice run") + GERMAN, "tinytest"],
   ["cmd.exe in French, for Yarn", "$ tinytest\n'tinytest' n'est pas reconnu", "tinytest"],
   ["cmd.exe, quoted in a long output", PRINTED + GERMAN + "x".repeat(400), null],
   ["a test of another program", "> node a.js\n'tinytest' is wrong", null],
@@ -333,10 +348,15 @@ it.each<[what: string, output: string, missing: string | null]>([
 
 it("blames nobody for packages that Cargo can't download, or for an empty submodule", async () => {
   await writeFile(path.join(copy, "Cargo.toml"), "");
-  const cargo = await shell("echo '  failed to download from `https://a.b/c`'; exit 101");
   const fetch = `cargo fetch --manifest-path "${copy}/Cargo.toml"`;
-  expect(cargo).toMatchObject({ kind: "infra", remedy: fetch });
-  expect(cargo.outputTail).toContain(`run “${fetch}”`);
+  for (const said of [
+    "failed to download from `https://a.b/c`",
+    "download of config.json failed",
+  ]) {
+    const cargo = await shell(`echo '  ${said}'; exit 101`);
+    expect(cargo).toMatchObject({ kind: "infra", remedy: fetch });
+    expect(cargo.outputTail).toContain(`run “${fetch}”`);
+  }
   const tested =
     "echo 'failed to download'; echo 'test result: FAILED. 3 passed; 1 failed'; exit 101";
   expect(await shell(tested)).toMatchObject({ kind: "fail" });

@@ -18,7 +18,7 @@ const ENVIRONMENT_PROBLEM =
 
 /** For every slip in how a command is written. */
 export const HOW_TO_WRITE_COMMANDS =
-  'Put each word of a command into quotes of its own, and make a check of each command. In a folder, write ["npm", "--prefix", "backend", "test"] or ["sh", "-c", "cd backend && make test"].';
+  'Put each word of a command into quotes of its own, make a check of each command, and commit the file. In a folder, write ["npm", "--prefix", "backend", "test"] or ["sh", "-c", "cd backend && make test"].';
 
 export function lookupProblem(
   check: string,
@@ -159,7 +159,7 @@ function endOf(output: string): string {
 
 /** For a check whose command names the operator's folder by its full path. */
 export function ownFolderProblem(check: string, repository: string): string {
-  return `could not run check "${check}": it names ${repository}. That is your own folder, so the check wouldn’t see this work. In .corvane/verify.json, write “.” in place of that path, since each command runs at the top of the copy. This is not a test result.`;
+  return `could not run check "${check}": it names ${repository}. That is your own folder, so the check wouldn’t see this work. Each command runs at the top of the copy: in .corvane/verify.json, write “.” in place of that path, and commit the file. This is not a test result.`;
 }
 
 /** For a check that would load one of the project's own packages from the operator's folder. */

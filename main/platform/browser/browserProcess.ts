@@ -85,8 +85,13 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       );
     }
   }
-  throw new Error(
-    `The browser that draws the windows doesn't start. Start ${program} by itself to see why.`,
+  throw startError(program);
+}
+
+/** Some organisations forbid control of their browsers, which then end at once or refuse each page. */
+function startError(program: string): Error {
+  return new Error(
+    `The browser that draws the windows doesn't start. Start ${program} by itself to see why. If it opens, your organisation may forbid other programs to control it. Then install another browser, such as Chromium.`,
   );
 }
 
@@ -264,9 +269,9 @@ async function createPageOpener(
   return async (html) => {
     const token = randomUUID();
     const targetId = await openWindow(token, firstAddress(html, token));
-    const { sessionId } = await connection.send("Target.attachToTarget", {
-      targetId,
-      flatten: true,
+    const attached = connection.send("Target.attachToTarget", { targetId, flatten: true });
+    const { sessionId } = await attached.catch((error: Error) => {
+      throw error.message === "Not allowed" ? startError(options.program) : error;
     });
     const session = connection.session(sessionId);
     await untilShown(session, token);

@@ -107,7 +107,7 @@ export async function installToTry(ended: EndedCheck): Promise<ToldCommand | nul
   const program = programNotFound(output);
   // Package managers print what they start. Programs that others start don't lie in packages.
   const isStarted = (line: string) =>
-    /^[>$] /.test(line) && line.split(/\s/).includes(program ?? "");
+    /^(?:[>$]|npm notice run) /.test(line) && line.split(/\s/).includes(program ?? "");
   const isLacking = program ? output.split("\n").some(isStarted) : LACKS_PACKAGES.test(output);
   if (!isLacking) return null;
   const said = `${command.join(" ")}\n${output}`;
@@ -135,7 +135,8 @@ export function foundNoTests({ exitCode, output }: Pick<EndedCheck, "exitCode" |
 /** What Node.js, its package managers and bundlers say when something isn't installed. */
 const LACKS_PACKAGES = new RegExp(
   [
-    "\\bCannot find (?:module|package|type definition file)\\b",
+    // Nest puts a colour code right before it.
+    "(?:\\b|\\[\\d*m)Cannot find (?:module|package|type definition file)\\b",
     "\\b(?:[Ff]ailed to|Can't|Could not) resolve (?:import )?[\"']",
     "Couldn't find the node_modules state file",
     "doesn't seem to have been installed",
@@ -150,7 +151,10 @@ const LACKS_PACKAGES = new RegExp(
 
 /** Once tests have run, the words are one of theirs. */
 function couldNotDownload(output: string): boolean {
-  return /^(?:error:)?\s*failed to download\b/m.test(output) && !/^test result: /m.test(output);
+  return (
+    /^(?:error:)?\s*(?:failed to download\b|download of config\.json failed)/m.test(output) &&
+    !/^test result: /m.test(output)
+  );
 }
 
 function usesCargo(folder: string, [program = ""]: readonly string[]): boolean {
@@ -169,9 +173,12 @@ export function isNamed(name: string, folder: string, output: string): boolean {
 /** The exit code of every shell for a program that it can't find. */
 const SHELL_FOUND_NOTHING = 127;
 
-/** The messages of the usual shells, and of `env` in the first line of a script. */
+/**
+ * The messages of the usual shells, and of `env` in the first line of a script. Bun puts the package and
+ * its script before them, as in `@shop/web test: `.
+ */
 const NOT_FOUND = [
-  /^(?:\S*\/)?(?:ba|da|k|z)?sh: (?:(?:line )?\d+: )?([^\s:]+): (?:command )?not found$/gm,
+  /^(?:\S+ \S+: )?(?:\S*\/)?(?:ba|da|k|z)?sh: (?:(?:line )?\d+: )?([^\s:]+): (?:command )?not found$/gm,
   /^(?:\S*\/)?zsh:\d+: command not found: (\S+)$/gm,
   /^(?:\S*\/)?env: [‘'“"]?([^\s‘’'“”"]+)[’'”"]?: No such file or directory$/gm,
 ];
@@ -186,7 +193,7 @@ function programNotFound(output: string): string | null {
  * cmd.exe says in every language.
  */
 const PRINTED_AND_QUOTED =
-  /^[>$] (?:.*&& *)?([^\s'"]+)(?: .*)?\n(?:.*\n)*?(?:[^\s:'"]+ ){0,2}(['"])\1\2/m;
+  /^(?:[>$]|npm notice run) (?:.*&& *)?([^\s'"]+)(?: .*)?\n(?:.*\n)*?(?:[^\s:'"]+ ){0,2}(['"])\1\2/m;
 
 function programNotFoundByCmd(output: string): string | null {
   if (output.length >= NOT_RECOGNIZED_CHARS) return null;
