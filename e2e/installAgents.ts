@@ -36,7 +36,8 @@ export default async function installAgents(project: TestProject): Promise<void>
     const prefix = join(folder, agent);
     await mkdir(prefix, { recursive: true });
     // Npm 12 runs no other install scripts, and without its own, Claude Code is incomplete.
-    await writeFile(join(prefix, ".npmrc"), `allow-scripts=${name},node\n`);
+    const allowScripts = { [name]: true, node: true };
+    await writeFile(join(prefix, "package.json"), JSON.stringify({ allowScripts }));
     try {
       await promisify(execFile)("npm", ["install", "--prefix", prefix, ...packages]);
       const about = await readFile(join(prefix, "node_modules", name, "package.json"), "utf8");

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -119,7 +120,8 @@ it("counts a check that ended just before its time limit, though its server is s
   onTestFinished(() => void vi.useRealTimers());
   const done = shell("sleep 60 & echo $$ > pid", 900);
   const check = await writtenPid("pid");
-  while (isProcessAlive(check)) await pause(10);
+  // Its id remains until Node.js has noticed the end too.
+  while (existsSync(`/proc/${check}`)) await pause(10);
   await vi.advanceTimersByTimeAsync(950);
   expect(await done).toMatchObject({ kind: "pass", timedOut: false });
 });
