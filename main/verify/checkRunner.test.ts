@@ -189,7 +189,7 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
   ],
   [
     "Bun says in which package",
-    "echo '@shop/web test: bash: line 1: tinytest: command not found'; exit 1",
+    "p='@shop/web test:'; echo \"$p sh: 1: tinytest: not found\n$p Exited with code 127\"; exit 1",
     "infra",
     "tinytest, which it needs",
   ],
@@ -220,6 +220,12 @@ it.each<[what: string, script: string, kind: string, advice: string]>([
   ],
   ["pnpm does", "echo 'Error: ERR_PNPM_VERIFY_DEPS_BEFORE_RUN'; exit 1", "infra", "lacks them"],
   ["a test fails", "echo 1 of 2 failed; exit 1", "fail", "1 of 2 failed"],
+  [
+    "a test shows what a shell said",
+    "echo 'Received text: sh: 1: a: not found'; exit 1",
+    "fail",
+    "",
+  ],
   ["a test asks for 127", "exit 127", "fail", ""],
 ])("blames nobody for what isn't installed: %s", async (_what, script, kind, advice) => {
   vi.stubEnv("LC_ALL", "C.UTF-8");
@@ -352,10 +358,10 @@ it("blames nobody for packages that Cargo can't download, or for an empty submod
   await writeFile(path.join(copy, "Cargo.toml"), "");
   const fetch = `cargo fetch --manifest-path "${copy}/Cargo.toml"`;
   for (const said of [
-    "failed to download from `https://a.b/c`",
-    "download of config.json failed",
+    "  failed to download from `https://a.b/c`",
+    "Caused by:\n  download of config.json failed",
   ]) {
-    const cargo = await shell(`echo '  ${said}'; exit 101`);
+    const cargo = await shell(`echo '${said}'; exit 101`);
     expect(cargo).toMatchObject({ kind: "infra", remedy: fetch });
     expect(cargo.outputTail).toContain(`run “${fetch}”`);
   }

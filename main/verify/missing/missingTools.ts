@@ -149,12 +149,12 @@ const LACKS_PACKAGES = new RegExp(
   "m",
 );
 
+const COULD_NOT_DOWNLOAD =
+  /^(?:error:)?\s*failed to download\b|^Caused by:\s+download of config\.json failed$/m;
+
 /** Once tests have run, the words are one of theirs. */
 function couldNotDownload(output: string): boolean {
-  return (
-    /^(?:error:)?\s*(?:failed to download\b|download of config\.json failed)/m.test(output) &&
-    !/^test result: /m.test(output)
-  );
+  return COULD_NOT_DOWNLOAD.test(output) && !/^test result: /m.test(output);
 }
 
 function usesCargo(folder: string, [program = ""]: readonly string[]): boolean {
@@ -173,19 +173,19 @@ export function isNamed(name: string, folder: string, output: string): boolean {
 /** The exit code of every shell for a program that it can't find. */
 const SHELL_FOUND_NOTHING = 127;
 
-/**
- * The messages of the usual shells, and of `env` in the first line of a script. Bun puts the package and
- * its script before them, as in `@shop/web test: `.
- */
+/** The messages of the usual shells, and of `env` in the first line of a script. */
 const NOT_FOUND = [
-  /^(?:\S+ \S+: )?(?:\S*\/)?(?:ba|da|k|z)?sh: (?:(?:line )?\d+: )?([^\s:]+): (?:command )?not found$/gm,
+  /^(?:\S*\/)?(?:ba|da|k|z)?sh: (?:(?:line )?\d+: )?([^\s:]+): (?:command )?not found$/gm,
   /^(?:\S*\/)?zsh:\d+: command not found: (\S+)$/gm,
   /^(?:\S*\/)?env: [‘'“"]?([^\s‘’'“”"]+)[’'”"]?: No such file or directory$/gm,
 ];
 
 function programNotFound(output: string): string | null {
   const text = output.replaceAll("\r\n", "\n");
-  return NOT_FOUND.flatMap((said) => [...text.matchAll(said)]).at(-1)?.[1] ?? null;
+  // Bun begins each line with the package and its script.
+  const [, start = ""] = /^(\S+ \S+: )Exited with code 127$/m.exec(text) ?? [];
+  const said = text.replaceAll(start, "");
+  return NOT_FOUND.flatMap((message) => [...said.matchAll(message)]).at(-1)?.[1] ?? null;
 }
 
 /**
