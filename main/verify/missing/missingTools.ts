@@ -107,7 +107,7 @@ export async function installToTry(ended: EndedCheck): Promise<ToldCommand | nul
   const program = programNotFound(output);
   // Package managers print what they start. Programs that others start don't lie in packages.
   const isStarted = (line: string) =>
-    /^(?:[>$]|npm notice run) /.test(line) && line.split(/\s/).includes(program ?? "");
+    PRINTED.test(line) && line.split(/\s/).includes(program ?? "");
   const isLacking = program ? output.split("\n").some(isStarted) : LACKS_PACKAGES.test(output);
   if (!isLacking) return null;
   const said = `${command.join(" ")}\n${output}`;
@@ -188,12 +188,14 @@ function programNotFound(output: string): string | null {
   return NOT_FOUND.flatMap((message) => [...said.matchAll(message)]).at(-1)?.[1] ?? null;
 }
 
-/**
- * A command that the package manager has printed, and then its program in quotes. So begins what
- * cmd.exe says in every language.
- */
-const PRINTED_AND_QUOTED =
-  /^(?:[>$]|npm notice run) (?:.*&& *)?([^\s'"]+)(?: .*)?\n(?:.*\n)*?(?:[^\s:'"]+ ){0,2}(['"])\1\2/m;
+/** How the line begins in which a package manager prints the command that it starts. */
+const PRINTED = /^(?:[>$]|npm notice run) /;
+
+/** Such a command, and then its program in quotes. So begins what cmd.exe says in every language. */
+const PRINTED_AND_QUOTED = new RegExp(
+  PRINTED.source + /(?:.*&& *)?([^\s'"]+)(?: .*)?\n(?:.*\n)*?(?:[^\s:'"]+ ){0,2}(['"])\1\2/.source,
+  "m",
+);
 
 function programNotFoundByCmd(output: string): string | null {
   if (output.length >= NOT_RECOGNIZED_CHARS) return null;
