@@ -358,19 +358,18 @@ it("starts nothing that the settings of an agent's submodule name", async () => 
   expect(existsSync(trace)).toBe(false);
 });
 
-it("counts edits in a submodule of the operator's, and neither build output nor its commit", async () => {
+it("counts the operator's edits, but nothing that lies in a submodule, nor its commit", async () => {
   await addLibrary();
   const library = repositoryAt(path.join(shop.top, "lib"));
-  library.write({ "build/out.js": "" });
+  library.write({ "build/out.js": "", "README.md": "more\n" });
   library.git("commit", "--quiet", "--allow-empty", "--message", "Other");
   // With this setting, git also lists what is on the stash.
   shop.git("config", "status.showStash", "true");
   shop.write({ "README.md": "later\n" });
   shop.git("stash", "--quiet");
   expect(await editedFiles(shop.top)).toEqual([]);
-  library.write({ "README.md": "more\n" });
   shop.git("mv", "README.md", "read me.md");
-  expect(await editedFiles(shop.top)).toEqual(["README.md", "lib", "read me.md"]);
+  expect(await editedFiles(shop.top)).toEqual(["README.md", "read me.md"]);
 });
 
 async function addLibrary(): Promise<void> {

@@ -148,16 +148,23 @@ async function writtenByChecks(
   return new Set(unchanged.flat());
 }
 
+/** With these, git takes no file for changed that only has the line ends of Windows. */
+export const WITHOUT_LINE_ENDS = { "core.autocrlf": "input" };
+
 /**
  * The tracked files of the operator's own repository that have uncommitted changes. Files that he
  * told git to overlook are overlooked here too.
  */
-export async function editedFiles(repository: string): Promise<string[]> {
-  // A merge can't affect build output in a submodule.
-  const submodules = "--ignore-submodules=untracked";
+export async function editedFiles(
+  repository: string,
+  settings?: Record<string, string>,
+): Promise<string[]> {
+  // A merge never touches what lies in a submodule.
+  const submodules = "--ignore-submodules=dirty";
   const format = ["--porcelain=v2", "-z", "--no-renames"];
   const status = ["status", ...format, "--untracked-files=no", submodules];
-  const entries = namesIn(await runGit(repository, status, { atMost: OBSERVE_MAX_BUFFER }));
+  const options = { atMost: OBSERVE_MAX_BUFFER, ...(settings && { settings }) };
+  const entries = namesIn(await runGit(repository, status, options));
   return entries
     .filter((entry) => !entry.startsWith("#") && !SUBMODULE_ELSEWHERE.test(entry))
     .map(nameInStatus);
