@@ -189,7 +189,7 @@ test("offers to stop what a crash left running, and records its end", async () =
   await press(page, "Reclaim");
   await page.getByText("Stopped 1 of 1.").waitFor();
   expect(await orphans()).toEqual([]);
-  expect((await machine.processes()).join()).not.toMatch(/sleep|codex/);
+  expect((await machine.processes()).join()).not.toMatch(/sleep|bin\/codex/);
   expect((await record()).match(/"state":"(?:PLANNED|RECLAIMED)"/g)).toHaveLength(2);
 });
 
@@ -210,7 +210,7 @@ test("lists an agent that was left running, and frees its lane when it is stoppe
   await expectStillRunning(page);
   await press(page, "Stop it");
   await page.getByText("The agent was stopped. Its task can run now.").waitFor();
-  expect((await machine.processes()).join()).not.toMatch(/sleep|codex/);
+  expect((await machine.processes()).join()).not.toMatch(/sleep|bin\/codex/);
   const panel = panelOf(page, "TASK-0001");
   await panel.getByText("Stopped", { exact: true }).waitFor();
   await page.getByText(/from a previous session/).waitFor({ state: "detached" });

@@ -17,12 +17,14 @@ const BROWSER: SystemPackage = {
   isInstalled: () => findBrowser() !== undefined,
 };
 
-/** The display, the window manager and the key store for the journeys. */
+/** The display, the window manager and the key store for the journeys, and what single tests start. */
 const TEST_PACKAGES: SystemPackage[] = [
   { name: "xvfb", isInstalled: () => isOnPath("Xvfb") },
   { name: "openbox", isInstalled: () => isOnPath("openbox") },
   { name: "dbus", isInstalled: () => isOnPath("dbus-run-session") },
   { name: "gnome-keyring", isInstalled: () => isOnPath("gnome-keyring-daemon") },
+  { name: "make", isInstalled: () => isOnPath("make") },
+  { name: "openssh-client", isInstalled: () => isOnPath("ssh-keygen") },
 ];
 
 export function installBrowser(): void {

@@ -53,5 +53,6 @@ await finish(tests);
 if (failed.size > 0) {
   // Of a long output, often only the end is kept.
   for (const [command, end] of failed) console.log(`\nFailed: ${command}\n${end}`);
-  process.exit(1);
+  // In a pipe, an immediate exit would cut that off.
+  process.exitCode = 1;
 }

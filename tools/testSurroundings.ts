@@ -1,7 +1,9 @@
-import { mkdirSync, mkdtempSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
+import { KNOWN_AGENTS } from "../common/agents/agentPrograms.js";
 import { setGitSettings } from "../main/repository/testing/gitSettings.js";
+import { mendPath } from "../main/shell/npmEnvironment.js";
 import { clearAtExit } from "./testFolders.js";
 
 /**
@@ -24,9 +26,31 @@ export function surroundTests(): void {
   mkdirSync(home);
   clearAtExit(folder);
 
+  // As the application does at its start, and before the home folder changes.
+  mendPath();
+  process.env.PATH = (process.env.PATH ?? "")
+    .split(delimiter)
+    .map((searched, at) => withoutAgents(searched, join(folder, "programs", `${at}`)))
+    .join(delimiter);
+
   for (const name of Object.keys(process.env)) if (!KEPT.test(name)) delete process.env[name];
   // In production, React lacks what tests of pages need.
   const own = { HOME: home, TMPDIR: folder, LANG: "C.UTF-8", NODE_ENV: "test" };
   Object.assign(process.env, own);
   setGitSettings(join(home, ".gitconfig"));
+}
+
+const AGENTS: readonly string[] = KNOWN_AGENTS;
+
+/**
+ * Some tests need an agent that is missing, and others bring their own. So a folder in which one lies
+ * is replaced by links to all else that it holds.
+ */
+function withoutAgents(searched: string, replacement: string): string {
+  if (!AGENTS.some((agent) => existsSync(join(searched, agent)))) return searched;
+  mkdirSync(replacement, { recursive: true });
+  for (const name of readdirSync(searched)) {
+    if (!AGENTS.includes(name)) symlinkSync(join(searched, name), join(replacement, name));
+  }
+  return replacement;
 }
