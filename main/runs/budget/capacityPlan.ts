@@ -16,7 +16,7 @@ export const ABSOLUTE_MAX_CONCURRENCY = 8;
 const FREE_MEMORY_SEMANTICS: Record<string, string> = {
   win32: "free physical memory",
   linux: "MemAvailable — what programs can get without swapping",
-  darwin: "free and inactive pages",
+  darwin: "available memory, as memory_pressure shows it",
 };
 
 export type AdmissionDecision = { plan: CapacityPlan; snapshot: HostSnapshot } & (

@@ -3,22 +3,16 @@ import { runProgram } from "../../platform/processes.js";
 
 /**
  * The memory that is available to programs. On macOS, Node.js counts only unused pages, which are
- * normally close to zero, so that hardly any run could start.
+ * normally close to zero, so that hardly any run could start. The system itself knows the share.
  */
 export async function freeMemoryBytes(): Promise<number> {
   if (process.platform !== "darwin") return os.freemem();
-  return parseVmStat(await runVmStat()) ?? os.freemem();
+  const question = ["-n", "kern.memorystatus_level"];
+  const { stdout } = await runProgram("/usr/sbin/sysctl", question, { timeLimitMs: 2000 });
+  return availableMemory(stdout.text, os.totalmem()) ?? os.freemem();
 }
 
-export function parseVmStat(text: string): number | undefined {
-  const pageSize = /page size of (\d+) bytes/.exec(text)?.[1];
-  const free = /^Pages free:\s+(\d+)/m.exec(text)?.[1];
-  const inactive = /^Pages inactive:\s+(\d+)/m.exec(text)?.[1];
-  if (pageSize === undefined || free === undefined || inactive === undefined) return undefined;
-  return (Number(free) + Number(inactive)) * Number(pageSize);
-}
-
-async function runVmStat(): Promise<string> {
-  const { stdout } = await runProgram("/usr/bin/vm_stat", [], { timeLimitMs: 2000 });
-  return stdout.text;
+/** `percent` is a line with a number. */
+export function availableMemory(percent: string, total: number): number | undefined {
+  return /^\d+\n$/.test(percent) ? Math.floor((total * Number(percent)) / 100) : undefined;
 }

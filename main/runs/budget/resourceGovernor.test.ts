@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { HostSnapshot } from "../../../common/runs/capacity.js";
 import { sleepFor } from "../../platform/testing/sleep.js";
-import { parseVmStat } from "./freeMemory.js";
+import { availableMemory } from "./freeMemory.js";
 import {
   acquireRunSlot,
   activeSlotCount,
@@ -100,12 +100,10 @@ test("the real machine can be read", async () => {
   expect((await describeGovernor()).plan.cap).toBeGreaterThan(0);
 });
 
-test("free memory on macOS counts the inactive pages", () => {
-  const stat = `Mach Virtual Memory Statistics: (page size of 16384 bytes)
-Pages free:                                3000.
-Pages active:                            200000.
-Pages inactive:                          197000.
-`;
-  expect(parseVmStat(stat)).toBe(200_000 * 16384);
-  expect(parseVmStat("vm_stat: not permitted")).toBeUndefined();
+test("free memory on macOS is the share that the system names", () => {
+  expect(availableMemory("35\n", 8 * GIB)).toBe(3_006_477_107);
+  expect(availableMemory("0\n", 8 * GIB)).toBe(0);
+  for (const text of ["", "\n", "sysctl: unknown oid\n"]) {
+    expect(availableMemory(text, 8 * GIB)).toBeUndefined();
+  }
 });
