@@ -13,7 +13,7 @@ import { isMissing } from "../platform/heldFiles.js";
 import { runProgram } from "../platform/processes.js";
 import { killProcessTree } from "../platform/processStops.js";
 import { readRegularFile } from "../platform/regularFiles.js";
-import { processOfAgent, startsClaude } from "./agentProcess.js";
+import { findAgentProgram, processOfAgent, startsClaude } from "./agentProcess.js";
 import { claudeStateFile, settingsFolderOf } from "./settingsFolders.js";
 
 /**
@@ -103,6 +103,7 @@ async function ask(
   question: readonly string[],
   { projectDir, environment = process.env, withinMs = ANSWER_WITHIN_MS }: ProbeOptions,
 ): Promise<{ code: number; stdout: string; stderr: string } | undefined> {
+  if (findAgentProgram(agent) === null) return undefined;
   const { program, args, ...options } = processOfAgent({ program: agent, args: question });
   const { end, stdout, stderr } = await runProgram(program, args, {
     ...options,
