@@ -3,8 +3,8 @@ import path from "node:path";
 import { findProgram, statusOf } from "../findProgram.js";
 
 export const INSTALLABLE_BROWSERS = `Chrome, Edge or Chromium${
-  process.platform === "linux" ? " (Ubuntu's own can't open Ostrand)" : ""
-}`;
+  process.env.WSL_DISTRO_NAME ? " inside WSL" : ""
+}${process.platform === "linux" ? " (Ubuntu's own can't open Ostrand)" : ""}`;
 
 const LINUX_NAMES = [
   "chromium",
