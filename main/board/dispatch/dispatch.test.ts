@@ -209,6 +209,18 @@ test("a board leaves a branch alone that another has made under the name of its 
   expect(existsSync(path.join(copyAt(lane.name), "other.txt"))).toBe(true);
 });
 
+test("a colleague's branch on the server takes a name, and a lane's own doesn't", async () => {
+  const { shop, one, other } = await twoBoards();
+  const push = (branch: string) =>
+    shop.git("update-ref", `refs/remotes/team/shop/${branch}`, "HEAD");
+  push(lane.branch);
+  const sandbox = { branch: `${lane.branch}.2` };
+  expect(await one.start()).toMatchObject({ sandbox });
+  push(sandbox.branch);
+  expect(await one.start()).toMatchObject({ sandbox });
+  expect(await other.start()).toMatchObject({ sandbox: { branch: `${lane.branch}.3` } });
+});
+
 test("what an agent put in its next branch's place chooses no checks and gets no text", async () => {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());

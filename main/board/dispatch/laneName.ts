@@ -13,6 +13,7 @@ import { orNull } from "../../repository/git/answers.js";
 import { workTreeAround } from "../../repository/git/folders.js";
 import { commitAt, headCommit } from "../../repository/git/headCommit.js";
 import { objectIds } from "../../repository/git/objectIds.js";
+import { tryGit } from "../../repository/git/runner.js";
 import { isBranchOfOther, otherHolderOf } from "../lanes/copyHolder.js";
 import { copiesOf } from "../lanes/dispatchRecord.js";
 import { laneControlUnverifiableRefusal } from "../lanes/refusals.js";
@@ -61,10 +62,19 @@ export async function laneNameFor(
       if (isOwn && (await isUnused(place, top, laneBranch(agentId, name)))) {
         return { name, isNew: true };
       }
-    } else if (!(await commitAt(top, `refs/heads/${laneBranch(agentId, name)}`)).ok) {
+    } else if (!(await hasBranch(top, laneBranch(agentId, name)))) {
       return { name, isNew: true };
     }
   }
+}
+
+/**
+ * Also at a remote: a colleague's board counts its tasks from 1 too, and a server keeps one branch of
+ * each name.
+ */
+async function hasBranch(top: string, branch: string): Promise<boolean> {
+  if ((await commitAt(top, `refs/heads/${branch}`)).ok) return true;
+  return Boolean(await tryGit(top, ["for-each-ref", `refs/remotes/**/${branch}`]));
 }
 
 /**
