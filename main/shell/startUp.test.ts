@@ -163,7 +163,8 @@ test("a second start raises the one window and hands over its command", async ()
   ]);
 });
 
-test("a browser that dies opens the window again; the second time the application quits", async () => {
+test("a browser that dies opens the window again; the second time the application says so and quits", async () => {
+  expectMessages("ended twice within a minute, so Ostrand quits.");
   await start();
   const gone = { type: "browser", reason: "crashed", exitCode: 139 };
   desktop.emit("processGone", gone);
@@ -175,6 +176,7 @@ test("a browser that dies opens the window again; the second time the applicatio
 });
 
 test("if the browser crashes twice during a run, cancelling the quit opens a window again", async () => {
+  expectMessages("ended twice");
   live = [RUN];
   await start();
   for (const lost of [1, 2]) {

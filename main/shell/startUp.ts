@@ -16,6 +16,8 @@ import type { Shell } from "./shell.js";
 import { clearVolatileChromiumCaches } from "./volatileCaches.js";
 
 const BROWSER_RETRY_MS = 60_000;
+const BROWSER_LOST_AGAIN =
+  "The browser that draws the windows ended twice within a minute, so Ostrand quits. Start it again.";
 
 /** Runs the application. Only the process that owns the data folder may call this. */
 export async function startUp(shell: Shell): Promise<void> {
@@ -70,6 +72,7 @@ function reopenAfterBrowserLoss(shell: Shell): void {
     if (type !== "browser") return;
     const lostAgain = performance.now() - lastLoss < BROWSER_RETRY_MS;
     lastLoss = performance.now();
+    if (lostAgain) console.error(BROWSER_LOST_AGAIN);
     if (lostAgain || shell.quitSequence.isSettled()) life.quit();
     else void openAgain(shell);
   });
