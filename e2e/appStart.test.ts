@@ -1,10 +1,17 @@
 import { spawn } from "node:child_process";
-import { mkdir, readlink, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readlink, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
 import { endProcess } from "../tools/testFolders.js";
-import { type Machine, openMachine, openOnBoard, type RunningApp, waitFor } from "./machine.js";
+import {
+  clickToClose,
+  type Machine,
+  openMachine,
+  openOnBoard,
+  type RunningApp,
+  waitFor,
+} from "./machine.js";
 import { createTask, enterNotes } from "./workshop.js";
 
 let machine: Machine;
@@ -101,6 +108,21 @@ test("opens its window although a start that was killed has left an empty one", 
   await waitFor("the empty window", isOpen);
   await other.start();
   expect(left.exitCode ?? left.signalCode).not.toBeNull();
+});
+
+test("opens dialogs also after the system has deleted what lay unused in its temporary folder", async () => {
+  const other = await openMachine();
+  onTestFinished(other.close);
+  const session = await mkdtemp("/tmp/session-");
+  onTestFinished(() => rm(session, { recursive: true }));
+  other.environment.XDG_RUNTIME_DIR = session;
+  other.environment.TMPDIR = join(other.home, "t");
+  await mkdir(other.environment.TMPDIR);
+  const app = await other.start();
+  await rm(other.environment.TMPDIR, { recursive: true });
+  const picked = app.ask("pickBoardFolder");
+  await clickToClose(await app.otherPage("Connect Ostrand board folder"), "Cancel");
+  expect(await picked).toBeNull();
 });
 
 async function say({ page }: RunningApp, text: string): Promise<void> {

@@ -6,6 +6,7 @@ import { constants, hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
+import { sessionFolder } from "../userFolders.js";
 import { displayAnswers } from "./displayAnswers.js";
 import { endProfileHolder, findProfileHolder } from "./profileHolder.js";
 import { connectProtocol, type ProtocolConnection, type ProtocolSession } from "./protocol.js";
@@ -206,10 +207,12 @@ const PASSING_ON = ["--no-zygote", "--no-sandbox"];
 const TEMP_PATH_MAX = 58;
 
 function browserEnvironment({ profileFolder }: BrowserOptions): NodeJS.ProcessEnv {
-  const { TMPDIR = "" } = process.env;
+  // Many systems delete what lay in `/tmp` unused for ten days. Without the socket, no dialog opens.
+  const folders = [sessionFolder(), process.env.TMPDIR];
   return {
     ...process.env,
-    ...(Buffer.byteLength(TMPDIR) > TEMP_PATH_MAX && { TMPDIR: "/tmp" }),
+    TMPDIR:
+      folders.find((folder) => folder && Buffer.byteLength(folder) <= TEMP_PATH_MAX) ?? "/tmp",
     // Otherwise crash reports would go to the folder of the user's own browser.
     BREAKPAD_DUMP_LOCATION: join(profileFolder, "Crash Reports"),
   };
