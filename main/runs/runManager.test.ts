@@ -63,7 +63,7 @@ test("a run prints into its log, returns into its packet and leaves nothing behi
     `# Ostrand run ${run.runId}`,
     `# agent=codex task=TASK-0007 cwd=${input.workspace}`,
   ]);
-  expect(log[2]).toMatch(/^# exec=codex .* exec --cd .* Read the Ostrand handoff at /);
+  expect(log[2]).toMatch(/^# exec=codex exec .* --cd .* Read the Ostrand handoff at /);
   expect(log.slice(3, 5)).toEqual(["", `in ${input.workspace}`]);
   expect(log.slice(-3)).toEqual(["", "[exit 0]", ""]);
   const packet = readFileSync(input.packetPath, "utf8");

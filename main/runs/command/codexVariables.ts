@@ -1,6 +1,6 @@
 import { startsCodex } from "../../agents/agentProcess.js";
 import { tomlText } from "../../agents/codexPermissions.js";
-import type { HeadlessCommand } from "./headlessCommand.js";
+import { type HeadlessCommand, withCodexOptions } from "./headlessCommand.js";
 
 /** With these, Python and a shell's settings load files from the copy, where the agent can write. */
 const LEAD_TO_COPY = ["PYTHONPATH", "VIRTUAL_ENV", "CORVANE_COPY", "CORVANE_REPOSITORY"];
@@ -24,6 +24,8 @@ export function withVariablesInside(
     delete outside[name];
     if (value) inside.push("-c", `shell_environment_policy.set.${name}=${tomlText(value)}`);
   }
-  const args = [...NO_LOGIN_SHELL, ...inside, ...command.args];
-  return { command: { ...command, args }, environment: outside };
+  return {
+    command: withCodexOptions(command, [...NO_LOGIN_SHELL, ...inside]),
+    environment: outside,
+  };
 }

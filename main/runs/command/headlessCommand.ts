@@ -114,6 +114,18 @@ export function tooOldFor(output: string): string | null {
     : null;
 }
 
+/**
+ * Codex with further options. Before 0.164, it ignores settings in front of `exec` if others stand
+ * behind it. So they only stand there where a board's own command has some already.
+ */
+export function withCodexOptions(
+  command: HeadlessCommand,
+  options: readonly string[],
+): HeadlessCommand {
+  const place = command.args[0] === "exec" ? 1 : 0;
+  return { ...command, args: command.args.toSpliced(place, 0, ...options) };
+}
+
 /** The default command for each program that the console can supervise. */
 const COMMANDS: Record<
   ManagedRunAgent,

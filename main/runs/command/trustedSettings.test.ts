@@ -29,6 +29,6 @@ test("Codex runs without settings that an agent made, however a board names it",
   repositoryAt(workspace).write({ ".codex/config.toml": "" });
   for (const cmd of ["codex", "codex.exe", "Codex"]) {
     const { args } = await withTrustedSettings({ cmd, args: ["exec"] }, workspace);
-    expect(args).toEqual(["-c", expect.stringContaining("untrusted"), "exec"]);
+    expect(args).toEqual(["exec", "-c", expect.stringContaining("untrusted")]);
   }
 });

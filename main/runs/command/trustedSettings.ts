@@ -16,8 +16,7 @@ import {
 } from "../../agents/repositorySettings.js";
 import { missingPackagesOf } from "../../verify/missing/packageInstall.js";
 import { supervisorNote } from "../runLog.js";
-import type { HeadlessCommand } from "./headlessCommand.js";
-import { programOfRun } from "./headlessCommand.js";
+import { type HeadlessCommand, programOfRun, withCodexOptions } from "./headlessCommand.js";
 
 const WITHOUT_SETTINGS = supervisorNote(
   "[Claude Code runs without this repository's own settings, tool servers and CLAUDE.md, and may not run its checks, because you haven't said that you trust it.]",
@@ -44,7 +43,7 @@ export async function withTrustedSettings(
   if (startsCodex(command.cmd)) {
     const options = await withoutForeignSettings(folder);
     if (options.length === 0) return command;
-    return { ...command, args: [...options, ...args], note: WITHOUT_CODEX_SETTINGS };
+    return { ...withCodexOptions(command, options), note: WITHOUT_CODEX_SETTINGS };
   }
   if (!startsClaude(command.cmd)) return command;
   if (await isUntrusted(command.cmd, folder)) {
