@@ -109,6 +109,16 @@ test("a project's own settings can sign Claude Code in without its knowledge", a
   expect(await stateWith("{")).toBe("needs_login");
 });
 
+test("in a copy, so can the settings that git ignores in the repository's own folder", async () => {
+  await makeProgram(join(machine, "bin", "claude"), ANSWERS.claude.out);
+  const projectDir = join(machine, "shop-worktrees", "claude-TASK-1");
+  await put("shop/.git/HEAD", "");
+  await mkdir(projectDir, { recursive: true });
+  expect((await probeSignIn("claude", { projectDir })).state).toBe("needs_login");
+  await put("shop/.claude/settings.local.json", '{"env": {"ANTHROPIC_AUTH_TOKEN": "t"}}');
+  expect((await probeSignIn("claude", { projectDir })).state).toBe("unknown");
+});
+
 test.each([
   ['model_provider = "openai"', "needs_login"],
   ["model_provider = openai # note", "needs_login"],
@@ -132,22 +142,28 @@ test("a Codex configuration of blank lines is read at once", async () => {
   expect((await probeSignIn("codex")).state).toBe("needs_login");
 });
 
+const KEY = "sk-ant-api03-0123456789-abcdefghij";
+const chosenKeys = (...approved: string[]) =>
+  JSON.stringify({ oauthAccount: {}, customApiKeyResponses: { approved, rejected: [] } });
+
 test.each<[string, keyof (typeof ANSWERS)["claude"], string, string | undefined]>([
   ["an account that is signed in", "in", '{"oauthAccount": {}}', undefined],
-  ["an account that was signed out", "out", '{"oauthAccount": {}}', "key"],
+  ["an account that was signed out", "out", '{"oauthAccount": {}}', KEY],
   ["an account of which it says nothing", "other", '{"oauthAccount": {}}', undefined],
-  ["no account", "in", '{"oauthAccount": null}', "key"],
-  ["unreadable settings", "in", "{", "key"],
+  ["no account", "in", '{"oauthAccount": null}', KEY],
+  ["an account, and the key chosen", "in", chosenKeys("my-old-key", KEY.slice(-20)), KEY],
+  ["an account, and another key chosen", "in", chosenKeys("my-old-key"), undefined],
+  ["unreadable settings", "in", "{", KEY],
 ])(
-  "with %s, Claude Code gets the API key only if it needs it",
+  "with %s, Claude Code gets the API key only if it needs or prefers it",
   async (_, answer, settings, key) => {
     const script = `test -z "$ANTHROPIC_API_KEY" || exit 3\n${ANSWERS.claude[answer]}`;
     await makeProgram(join(machine, "bin", "claude"), script);
     await put("claude/.claude.json", settings);
-    vi.stubEnv("ANTHROPIC_API_KEY", "key");
+    vi.stubEnv("ANTHROPIC_API_KEY", KEY);
     for (const program of ["claude", "claude.exe"]) {
       expect((await environmentOfAgent(program)).ANTHROPIC_API_KEY).toBe(key);
     }
-    expect((await environmentOfAgent("codex")).ANTHROPIC_API_KEY).toBe("key");
+    expect((await environmentOfAgent("codex")).ANTHROPIC_API_KEY).toBe(KEY);
   },
 );

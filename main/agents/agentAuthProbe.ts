@@ -7,12 +7,13 @@ import {
   programNamedIn,
 } from "../../common/agents/agentPrograms.js";
 import type { AgentAuthState } from "../../common/agents/agents.js";
-import { isJsonObject, membersOf, parseJson } from "../../common/lib/json.js";
+import { isJsonObject, membersOf, parseJson, textsIn } from "../../common/lib/json.js";
 import { withoutFolderSearch } from "../platform/commandLaunch.js";
 import { isMissing } from "../platform/heldFiles.js";
 import { runProgram } from "../platform/processes.js";
 import { killProcessTree } from "../platform/processStops.js";
 import { readRegularFile } from "../platform/regularFiles.js";
+import { repositoryOfCopy } from "../repository/copyPlaces.js";
 import { findAgentProgram, processOfAgent, startsClaude } from "./agentProcess.js";
 import { claudeStateFile, settingsFolderOf } from "./settingsFolders.js";
 
@@ -156,27 +157,32 @@ async function askClaude(options: ProbeOptions): Promise<unknown> {
 
 /**
  * The environment for an agent's program. Claude Code would use and charge an API key in place of
- * the account that is signed in, so it doesn't get the key then.
+ * the account that is signed in, so it gets the key then only if the operator told it to use that.
  */
 export async function environmentOfAgent(program: string): Promise<NodeJS.ProcessEnv> {
   const { ANTHROPIC_API_KEY: key, ...environment } = process.env;
-  const hasAccount = startsClaude(program) && key && (await namesClaudeAccount());
+  const hasAccount = startsClaude(program) && key && (await prefersAccountTo(key));
   // Its settings go on naming an account that was signed out, and then the key is all there is.
   const isNeeded = !hasAccount || (await askClaude({ environment })) === false;
   return withoutFolderSearch(isNeeded ? process.env : environment);
 }
 
-async function namesClaudeAccount(): Promise<boolean> {
+async function prefersAccountTo(key: string): Promise<boolean> {
   const settings = await textOf(claudeStateFile()).catch(() => "");
-  return isJsonObject(membersOf(parseJson(settings)).oauthAccount);
+  const { oauthAccount, customApiKeyResponses } = membersOf(parseJson(settings));
+  // Claude Code has asked whether to use these keys, and keeps the end of each.
+  const chosen = textsIn(membersOf(customApiKeyResponses).approved);
+  return isJsonObject(oauthAccount) && !chosen.includes(key.slice(-20));
 }
 
 /** Claude Code uses the variables in a project's settings, but doesn't count them in its answer. */
 async function setsVariables({ projectDir }: ProbeOptions): Promise<boolean> {
   if (!projectDir) return false;
-  const files = ["settings.json", "settings.local.json"].map((name) =>
-    textOf(projectDir, ".claude", name),
-  );
+  const local = "settings.local.json";
+  const files = ["settings.json", local].map((name) => textOf(projectDir, ".claude", name));
+  // In a copy, it also uses the one that lies in the repository's own folder.
+  const repository = await repositoryOfCopy(projectDir);
+  if (repository !== null) files.push(textOf(repository, ".claude", local));
   return (await Promise.all(files)).some((text) => {
     const { env } = membersOf(parseJson(text));
     return isJsonObject(env) && Object.keys(env).length > 0;
