@@ -144,6 +144,8 @@ export interface RunRecord {
   usageWarning?: string;
   /** The agent's last commit was refused. */
   commitRefused?: boolean | undefined;
+  /** The system forbids Codex's sandbox, so none of its commands could run. */
+  sandboxForbidden?: boolean | undefined;
   /** The finished run couldn't be saved. */
   historyError?: string;
   /** Read from the board's run history, which is only a local memory and proves nothing. */

@@ -27,6 +27,8 @@ export interface RunMeans {
   packetPath: string;
   packetAtStart: string;
   stagedPacketPath: string | null;
+  /** The program's name, as the command has it. */
+  program: string;
   /** Reads the program's standard output. */
   output: OutputReader;
 }

@@ -232,6 +232,7 @@ export function parseStoredRun(run: JsonObject): RunEventPayload | undefined {
     tempDir: null,
     ...(run.couldNotStart === true && { couldNotStart: true }),
     commitRefused: run.commitRefused === true,
+    sandboxForbidden: run.sandboxForbidden === true,
     historical: true,
   };
 }

@@ -361,3 +361,19 @@ test("a failed start releases everything, whatever the reason", async () => {
   await expect(startRun(input)).rejects.toThrow("EEXIST");
   nothingHeld(board);
 });
+
+const FORBIDDEN =
+  "warning: Codex's Linux sandbox uses bubblewrap and needs access to create user namespaces.";
+
+test.each([
+  ["codex", ["user", "Sort", FORBIDDEN, "exec", "ls in /copy", " exited 1"], true],
+  ["codex", ["user", "Sort", "exec", "cat notes.txt in /copy", FORBIDDEN], false],
+  ["codex", ["user", "Sort", "codex", "Which list?"], false],
+  ["kimi", [FORBIDDEN], false],
+])("%s printing %j tells of a forbidden sandbox: %s", async (program, lines, isForbidden) => {
+  const { agent, dispatch } = await makeRunBoard();
+  const text = lines.map((line) => `"${line}"`).join(" ");
+  await agent(program, `printf '%s\\n' ${text} >&2`);
+  const run = await ended(await startRun(await dispatch(program)));
+  expect(run.sandboxForbidden === true).toBe(isForbidden);
+});

@@ -295,6 +295,7 @@ async function launchRun(
     packetPath,
     packetAtStart,
     stagedPacketPath: staged.packetPath,
+    program: command.cmd,
     output: command.printsEvents ? new ClaudeOutput() : plainOutput,
   });
   const started = snapshotRun(record);

@@ -1,11 +1,12 @@
 import type { Readable } from "node:stream";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { RUN_TAIL_MAX_CHARS, RUN_WORDS_MAX_CHARS, type RunRecord } from "../../common/runs/runs.js";
+import { startsCodex } from "../agents/agentProcess.js";
 import { pause } from "../platform/heldFiles.js";
 import { hasExited } from "../platform/processes.js";
 import { type OutputReader, type Printed, plainOutput } from "./agentOutput.js";
 import { takeReportedUsage } from "./budget/brakeReservations.js";
-import { tooOldFor } from "./command/headlessCommand.js";
+import { isSandboxForbidden, tooOldFor } from "./command/headlessCommand.js";
 import { endWithoutExit, finishRun, type RunMeans } from "./finishRun.js";
 import { handOverAtExit } from "./outputHandover.js";
 import { wasCommitRefused } from "./refusedCommit.js";
@@ -103,7 +104,7 @@ async function outputEndsSoon(
  */
 function takeOutput(
   { record, child, log }: ActiveRun,
-  { brake, output, packetAtStart }: RunMeans,
+  { brake, output, packetAtStart, program }: RunMeans,
 ): () => PrintedSignals {
   const outputs = [child.stdout, child.stderr];
   // The return is read from the output itself, so it doesn't depend on the log. Each output has its
@@ -118,8 +119,9 @@ function takeOutput(
       });
     }
     record.childBytes = (record.childBytes ?? 0) + Buffer.byteLength(text);
-    // The sign may arrive in two parts.
+    // The signs may arrive in two parts.
     record.commitRefused = wasCommitRefused(record.tail + text) ?? record.commitRefused;
+    if (startsCodex(program)) record.sandboxForbidden ??= isSandboxForbidden(record.tail + text);
     addToTail(record, text);
     takeReportedUsage(record, brake, text);
     printed.push(words);

@@ -21,7 +21,7 @@ import { plainErrorText } from "../lib/errorTexts.js";
 import { lastTwoPathParts } from "../lib/pathName.js";
 import { type UserMessage, userMessage } from "../lib/userMessage.js";
 import { runFailureHint } from "../runs/runFailureHint.js";
-import { runFailureReason, unwrittenReturnText } from "../runs/runOutcome.js";
+import { missingReturnReason, runFailureReason } from "../runs/runOutcome.js";
 import { cleanRunTail } from "../runs/runTail.js";
 import {
   canStop,
@@ -259,5 +259,5 @@ function RunDetails({ run }: { run: RunRecord }) {
 function missingReturnText(run: RunRecord): string {
   if (isLiveStatus(run.status)) return "Not observed yet";
   if (neverStarted(run)) return "None recorded";
-  return unwrittenReturnText(run) ?? "None recorded — the output above shows how the run ended";
+  return missingReturnReason(run) ?? "None recorded — the output above shows how the run ended";
 }

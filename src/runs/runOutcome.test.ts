@@ -66,6 +66,16 @@ test.each([
   expect(runOutcome(read, "codex").kind).toBe("returned");
 });
 
+test("a forbidden sandbox is told only of a run that ended by itself without a return", () => {
+  const isTold = (changes: Partial<RunRecord>) =>
+    runOutcome(runRecord("a", changes), "codex").headline?.startsWith("This computer forbids");
+  const sandboxForbidden = true;
+  expect(isTold({ sandboxForbidden })).toBe(true);
+  expect(isTold({})).toBe(false);
+  expect(isTold({ sandboxForbidden, returnLane: "log-fallback" })).toBe(false);
+  expect(isTold({ sandboxForbidden, status: "killed" })).toBe(false);
+});
+
 test("the last run is told in whole sentences", () => {
   const failureReason = "codex was not found on PATH";
   const missing = runRecord("a", { ...NEVER, status: "failed", failureReason });

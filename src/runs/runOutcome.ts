@@ -36,7 +36,7 @@ export function runOutcome(run: RunRecord, agent: string): RunOutcome {
         : {
             kind: "no-return",
             headline:
-              unwrittenReturnText(run) ??
+              missingReturnReason(run) ??
               "The run finished, but no return has been recorded. The last lines of its log are below.",
             tail,
             logPath,
@@ -79,19 +79,23 @@ export function lastRunText(run: RunRecord, agent: string): string {
     : runStates[run.status].sentence(agent);
   const more =
     run.status === "exited"
-      ? (unwrittenReturnText(run) ?? "No return was recorded.")
+      ? (missingReturnReason(run) ?? "No return was recorded.")
       : runFailureReason(run);
   return more ? `${sentence} ${endSentence(more)}` : sentence;
 }
 
-/** Null unless the agent returned and the disk doesn't take it, or Ostrand can't read it. */
-export function unwrittenReturnText(run: RunRecord): string | null {
-  const { returnProblem, returnLane, status, words = "" } = run;
+/** Why a run that ended by itself has no return on the record, if that is known. */
+export function missingReturnReason(run: RunRecord): string | null {
+  const { returnProblem, returnLane, status, words = "", sandboxForbidden } = run;
   if (returnProblem !== undefined) {
     return `The agent’s return can’t be written into the task: ${returnProblem}. Ostrand tries again until it can.`;
   }
-  return status === "exited" && !returnLane && closingSignal(words) !== undefined
-    ? "The agent ended with a return that Ostrand can’t read, because of its form. It stands at the end of its output."
+  if (status !== "exited" || returnLane) return null;
+  if (closingSignal(words) !== undefined) {
+    return "The agent ended with a return that Ostrand can’t read, because of its form. It stands at the end of its output.";
+  }
+  return sandboxForbidden
+    ? "This computer forbids Codex’s sandbox, so none of its commands could run. “Good to know” says how to allow it."
     : null;
 }
 

@@ -9,7 +9,7 @@ import { visibleAgentReport } from "../lanes/ledger/whoseMove.js";
 import { type MergeObstacle, mergeObstacles } from "../lanes/mergeObstacle.js";
 import { WORKED_SINCE_CHECKS } from "../lanes/returnStep.js";
 import type { VerifyState } from "../lanes/verifyState.js";
-import { readingReturnText, runFailureReason, unwrittenReturnText } from "../runs/runOutcome.js";
+import { missingReturnReason, readingReturnText, runFailureReason } from "../runs/runOutcome.js";
 import { neverStarted } from "../runs/runTexts.js";
 import { jobStateDefinition } from "./jobCards.js";
 
@@ -430,8 +430,8 @@ function ended({ run, standing, agent }: StandingFacts): Guidance {
 
 function howItEnded(run: ObservedRun): string {
   if (run?.returnLane) return "Its agent has returned — the record doesn’t show the return yet.";
-  const unwritten = run && unwrittenReturnText(run);
-  if (unwritten) return unwritten;
+  const reason = run && missingReturnReason(run);
+  if (reason) return reason;
   if (run?.status === "unknown-after-quit") {
     return "Ostrand closed while an agent was working on this. How its run ended isn’t known.";
   }

@@ -114,6 +114,17 @@ export function tooOldFor(output: string): string | null {
     : null;
 }
 
+const SANDBOX_SIGN = /^(?:exec\n|(warning: Codex.s .*needs access to create user namespaces))/m;
+
+/**
+ * Whether the system forbids Codex's sandbox. Codex says so before its first command, and undefined
+ * means that neither is there yet. Later, a command may have printed these words.
+ */
+export function isSandboxForbidden(output: string): boolean | undefined {
+  const sign = SANDBOX_SIGN.exec(output);
+  return sign ? sign[1] !== undefined : undefined;
+}
+
 /**
  * Codex with further options. Before 0.164, it ignores settings in front of `exec` if others stand
  * behind it. So they only stand there where a board's own command has some already.
