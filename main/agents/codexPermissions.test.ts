@@ -1,7 +1,7 @@
 import { existsSync, rmSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { parse } from "smol-toml";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import {
   makeTestFolder,
   makeTestRepository,
@@ -78,6 +78,21 @@ test("in the operator's own folder, or outside of any repository, Codex can't co
 });
 
 test.each([
+  ['model = "gpt-6"\nsandbox_mode = "read-only"\n# sandbox = "elevated"\n', true],
+  ['[windows]\nsandbox = "elevated"\n', false],
+  ['windows = { sandbox = "unelevated" }\n', false],
+  ["[features]\nexperimental_windows_sandbox = true\n", false],
+])("on Windows, with the settings %j, Codex needs a sandbox: %s", async (settings, isNeeded) => {
+  vi.stubEnv("CODEX_HOME", root.path);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+  });
+  writeFileSync(path.join(root.path, "config.toml"), settings);
+  const options = await codexPermissions(root.path, "codex", "win32");
+  expect(options.includes("windows.sandbox='unelevated'")).toBe(isNeeded);
+});
+
+test.each([
   ["in a repository whose path looks like a pattern", "projects [2026]", "linux", true],
   ["in a repository that keeps its branches together", "project", "linux", false],
   ["on Windows", "project", "win32", true],
@@ -92,6 +107,7 @@ test.each([
   }
   expect(await codexPermissions(copy, "codex", platform)).toEqual([
     ...["--sandbox", "workspace-write"],
+    ...(platform === "win32" ? ["-c", "windows.sandbox='unelevated'"] : []),
     ...["-c", "sandbox_workspace_write.network_access=false"],
   ]);
 });

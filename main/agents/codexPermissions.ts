@@ -2,10 +2,12 @@ import { mkdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { laneBranchFolder } from "../../common/repository/copyPlaces.js";
 import { MARKER_FILE } from "../copies/worktreeLifecycle.js";
+import { readRegularFile } from "../platform/regularFiles.js";
 import { gitFoldersOf } from "../repository/git/folders.js";
 import { branchesAreFiles } from "../repository/git/newBranch.js";
 import { takeIntoPacks } from "../repository/git/packs.js";
 import { stopTidying } from "../repository/git/tidying.js";
+import { settingsFolderOf } from "./settingsFolders.js";
 
 /**
  * The arguments that let Codex change its work folder and, in an isolated copy, commit there. The
@@ -29,18 +31,19 @@ export async function codexPermissions(
   agentId: string,
   platform: NodeJS.Platform = process.platform,
 ): Promise<readonly string[]> {
+  const sandbox = [...SANDBOX, ...(platform === "win32" ? await sandboxOnWindows() : [])];
   const git = await realpath(workFolder)
     .then(gitFoldersOf)
     .catch(() => null);
   // Only a copy has a folder of its own among the worktrees. In the operator's repository, Codex
   // may not commit.
   const isCopy = git !== null && path.dirname(git.own) === path.join(git.common, "worktrees");
-  if (!isCopy) return SANDBOX;
+  if (!isCopy) return sandbox;
   // The sandbox for Windows refuses every command if a folder that may be written holds one that
   // may not.
   const canCommit =
     platform !== "win32" && !PATTERN.test(git.own) && (await branchesAreFiles(git.common));
-  if (!canCommit) return [...SANDBOX, "-c", "sandbox_workspace_write.network_access=false"];
+  if (!canCommit) return [...sandbox, "-c", "sandbox_workspace_write.network_access=false"];
   const inCommon = (...names: string[]) => path.join(git.common, ...names);
   const branchFolders = [
     inCommon("refs", "heads", laneBranchFolder(agentId)),
@@ -78,6 +81,17 @@ export async function codexPermissions(
 }
 
 const SANDBOX = ["--sandbox", "workspace-write"];
+
+/**
+ * On Windows, Codex may only read until its user has chosen a sandbox. This one needs no setup. His
+ * choice stays, also one that older versions wrote.
+ */
+async function sandboxOnWindows(): Promise<string[]> {
+  const file = path.join(settingsFolderOf("codex"), "config.toml");
+  const settings = await readRegularFile(file, "utf8").catch(() => "");
+  const hasChosen = /^[^#\n]*sandbox[ \t]*=/m.test(settings);
+  return hasChosen ? [] : ["-c", `windows.sandbox=${tomlText("unelevated")}`];
+}
 
 /** Codex takes a path with one of these for a pattern, and ends at once if that may be written. */
 const PATTERN = /[*?[\]]/;
