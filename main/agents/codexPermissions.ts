@@ -34,6 +34,8 @@ export async function codexPermissions(
   const sandbox = [...SANDBOX, ...(platform === "win32" ? await sandboxOnWindows() : [])];
   const git = await realpath(workFolder)
     .then(gitFoldersOf)
+    // On a Mac, git can spell accents otherwise than the folders do.
+    .then(async ({ own, common }) => ({ own: await realpath(own), common: await realpath(common) }))
     .catch(() => null);
   // Only a copy has a folder of its own among the worktrees. In the operator's repository, Codex
   // may not commit.
