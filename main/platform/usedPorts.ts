@@ -4,6 +4,9 @@ import { linuxFolders } from "./processFolders.js";
 /** Linux lists a connection for a minute after its end. A server can be gone sooner. */
 const LOOK_EVERY_MS = 10_000;
 
+/** From here on, Linux gives ports to servers that name none, such as those that tests start for themselves. */
+const GIVEN_FROM = 32768;
+
 type IsMeant = (folder: string) => boolean;
 
 /**
@@ -28,7 +31,7 @@ export async function withUsedPorts<T>(
     const served = new Set(
       sockets.filter(({ isServer }) => isServer).flatMap(({ ports }) => ports),
     );
-    return { result, ports: [...served].filter((port) => used.has(port)) };
+    return { result, ports: [...served].filter((port) => port < GIVEN_FROM && used.has(port)) };
   } finally {
     clearInterval(timer);
   }

@@ -32,10 +32,15 @@ const check = (copy: string, script: string) =>
     }),
   );
 
+/** A port that a project could name, perhaps in use. */
+const NAMED = "20000 + Math.floor(Math.random() * 10000)";
+
 /** Returns the port. */
-async function serveIn(place: string, host?: string): Promise<number> {
+async function serveIn(place: string, host?: string, port = NAMED): Promise<number> {
   const script = `const server = require("node:http").createServer((_, answer) => answer.end());
-    server.listen(0, ${JSON.stringify(host)}, () => console.log(server.address().port));`;
+    const listen = () => server.listen(${port}, ${JSON.stringify(host)});
+    server.on("error", listen).on("listening", () => console.log(server.address().port));
+    listen();`;
   const server = spawn(process.execPath, ["--eval", script], { cwd: place });
   onTestFinished(() => void server.kill());
   return Number(await once(server.stdout, "data"));
@@ -48,6 +53,8 @@ it.runIf(process.platform === "linux")(
     const own = await serveIn(path.join(shop.top, "page"), "127.0.0.1");
     const others = await serveIn(other);
     const harmless = [await serveIn(copy), await serveIn(folder.path)];
+    // Only the other copy's own tests know such a port.
+    harmless.push(await serveIn(other, undefined, "0"));
     const open = (...ports: number[]) =>
       ports.map((port) => `await fetch("http://127.0.0.1:${port}");`).join("");
     const asked = (script: string) => check(copy, `(async () => { ${script} })()`);
