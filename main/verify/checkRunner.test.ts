@@ -66,6 +66,7 @@ it("stops an endless check with everything in its group", async () => {
     timedOut: true,
     exitCode: null,
     stopUnconfirmed: true,
+    hint: expect.stringMatching(/^test reached its time limit of 0\.7 s\. .+ up to 600\./),
   });
   expect(result.outputTail).toMatch(/^\[timed out — [^\n]*\.\]\n(test \d+\n)+test 1000$/);
   // The page takes longer texts for cut ones, and leaves out their first line.

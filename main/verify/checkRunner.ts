@@ -31,6 +31,7 @@ import {
   relativePathProblem,
   startProblem,
   stoppedProblem,
+  timeLimitHint,
 } from "./checkTexts.js";
 import { missingSettingsOf } from "./missing/missingSettings.js";
 import {
@@ -42,7 +43,7 @@ import {
 import { prepareEnvironment } from "./surroundings/copyEnvironment.js";
 import { isPlainPath, type PythonNotes, readPythonNotes } from "./surroundings/pythonNotes.js";
 import { pythonPathOf } from "./surroundings/pythonSources.js";
-import type { VerifyCheck } from "./verifyConfig.js";
+import { MAX_TIMEOUT_MS, type VerifyCheck } from "./verifyConfig.js";
 
 /** The application quit during a verification. Nothing is recorded for it. */
 export class ChecksStoppedError extends AgentBridgeError {
@@ -127,8 +128,9 @@ async function runToOutcome(
   if (end.kind === "stopped") {
     if (end.reason === "quit") throw new ChecksStoppedError();
     const outputTail = stoppedProblem(end.reason, end.output);
-    const kind = end.reason === "timeout" ? "timeout" : "fail";
-    return { kind, outputTail, stopUnconfirmed: true };
+    if (end.reason === "cap") return { kind: "fail", outputTail, stopUnconfirmed: true };
+    const hint = timeLimitHint(check, MAX_TIMEOUT_MS);
+    return { kind: "timeout", outputTail, stopUnconfirmed: true, hint };
   }
   const { exitCode, output } = end;
   if (exitCode !== 0 && end.written < NOT_RECOGNIZED_CHARS && resolveCheckSpawn(command)) {

@@ -270,3 +270,9 @@ const STOPPED_HEADS = {
 export function stoppedProblem(reason: keyof typeof STOPPED_HEADS, output: string): string {
   return `${STOPPED_HEADS[reason]}\n${endOf(output)}`;
 }
+
+/** `atMost` is the longest limit that a check can have, in milliseconds too. */
+export function timeLimitHint(check: { name: string; timeoutMs: number }, atMost: number): string {
+  const [limit, most] = [check.timeoutMs, atMost].map((ms) => ms / 1000);
+  return `${check.name} reached its time limit of ${limit} s. “timeout_s” in .corvane/verify.json sets it, up to ${most}. A change counts once you have committed it and the agent has worked on the task again.`;
+}

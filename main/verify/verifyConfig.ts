@@ -17,7 +17,7 @@ export interface VerifyCheck {
 
 export const VERIFY_CONFIG_SCHEMA_VERSION = 1;
 const DEFAULT_TIMEOUT_MS = 300_000;
-const MAX_TIMEOUT_MS = 600_000;
+export const MAX_TIMEOUT_MS = 600_000;
 const MIN_TIMEOUT_MS = 1000;
 
 /** Reads the checks from the folder's verify file. Every refusal is a sentence for the operator. */
