@@ -3,6 +3,7 @@ import { lstat, readdir } from "node:fs/promises";
 import path from "node:path";
 import { type JsonObject, membersOf, parseJson, textOrEmpty } from "../../../common/lib/json.js";
 import { type ToldCommand, toldCommand } from "../../../common/repository/toldCommand.js";
+import { findProgram } from "../../platform/findProgram.js";
 import { realOrResolved } from "../../platform/paths.js";
 import { readRegularFile } from "../../platform/regularFiles.js";
 import { foldersWith } from "../../repository/git/foldersWith.js";
@@ -210,8 +211,11 @@ const FOLDER_OPTIONS: Readonly<Record<string, string>> = {
 function inFolder(folder: string, command: string): ToldCommand {
   const [program = ""] = command.split(" ");
   const option = FOLDER_OPTIONS[program];
-  return toldCommand(folder, command, (place) => {
-    if (!IS_WINDOWS) return `cd ${place} && ${command}`;
-    return option ? `${command} ${option} ${place}` : `cd ${place}; ${command}`;
+  // By its bare name, PowerShell takes the `.ps1` beside it, and may run no scripts at first.
+  const isScript = IS_WINDOWS && findProgram(`${program}.cmd`) !== null;
+  const told = isScript ? command.replace(program, `${program}.cmd`) : command;
+  return toldCommand(folder, told, (place) => {
+    if (!IS_WINDOWS) return `cd ${place} && ${told}`;
+    return option ? `${told} ${option} ${place}` : `cd ${place}; ${told}`;
   });
 }
