@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
@@ -255,6 +255,26 @@ it("excuses a check for want of a new package only if it says that something is 
   write({ "node_modules/b/index.js": "" });
   const complete = await shell(lacking);
   expect([complete.kind, complete.hint]).toEqual(["fail", undefined]);
+});
+
+it("tells how to get the versions of packages that a merge has raised, and excuses no failure", async () => {
+  const { write } = repositoryAt(copy);
+  const lock = (a: string, web: string) =>
+    JSON.stringify({ packages: { "node_modules/a": { version: a }, web: { version: web } } });
+  write({ "node_modules/.package-lock.json": lock("1.9.0", "1.0.0") });
+  const failed = async (locked: string) => {
+    write({ "package-lock.json": locked });
+    const { kind, remedy } = await shell("echo Cannot find module x; exit 1");
+    return { kind, remedy };
+  };
+  const remedy = `cd "${copy}" && npm ci`;
+  expect(await failed(lock("1.10.0", "1.0.0"))).toEqual({ kind: "fail", remedy });
+  // The project's own part has no other version installed.
+  expect(await failed(lock("1.9.0", "2.0.0"))).toEqual({ kind: "fail" });
+  // Through a link, the command would empty the operator's folder.
+  await rename(path.join(copy, "node_modules"), path.join(copy, "own"));
+  await symlink("own", path.join(copy, "node_modules"));
+  expect(await failed(lock("1.10.0", "1.0.0"))).toEqual({ kind: "fail" });
 });
 
 it("tells how to get the packages of the part that a check names, and excuses no failure", async () => {

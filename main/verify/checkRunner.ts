@@ -40,6 +40,7 @@ import {
   installToTry,
   missingToolOf,
 } from "./missing/missingTools.js";
+import { outdatedPackagesOf } from "./missing/packageInstall.js";
 import { prepareEnvironment } from "./surroundings/copyEnvironment.js";
 import { isPlainPath, type PythonNotes, readPythonNotes } from "./surroundings/pythonNotes.js";
 import { pythonPathOf } from "./surroundings/pythonSources.js";
@@ -161,7 +162,7 @@ async function runToOutcome(
   const ended = { folder: workspace, command, exitCode, output, pythons };
   const lacking = await toolOutcome(name, ended, output);
   if (lacking) return lacking;
-  const packages = await installToTry(ended);
+  const packages = (await installToTry(ended)) ?? (await outdatedPackagesOf(workspace));
   if (packages) {
     const hint = missingPackagesHint(packages);
     return { kind: "fail", exitCode, outputTail: output, hint, remedy: remedyOf(packages) };

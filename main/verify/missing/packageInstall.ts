@@ -46,14 +46,20 @@ const WORDS_IN_COPY = {
 async function npmWords(folder: string): Promise<string> {
   const file = path.join(folder, "package-lock.json");
   if (!existsSync(file)) return "install --no-package-lock";
-  const lock = membersOf(parseJson(await readRegularFile(file, "utf8").catch(() => "")));
+  const locked = await packagesIn(file);
   for (const part of ["", ...(await partsOf(folder, "together"))]) {
-    const listed = membersOf(lock.packages)[part];
+    const listed = locked[part];
     const packageJson = await readPackageJson(path.join(folder, part));
     const isLocked = (name: string) => listedPackages(membersOf(listed)).includes(name);
     if (listed !== undefined && !listedPackages(packageJson).every(isLocked)) return "install";
   }
   return "ci";
+}
+
+/** What a lock file of npm says of each package, by the folder into which it is installed. */
+async function packagesIn(file: string): Promise<JsonObject> {
+  const text = await readRegularFile(file, "utf8").catch(() => "");
+  return membersOf(membersOf(parseJson(text)).packages);
 }
 
 /** Null if the copy lists no packages. */
@@ -107,6 +113,24 @@ export function otherInstallOf(folder: string, output: string): ToldCommand | nu
 const WITHOUT_VENDOR =
   /^(?=.*(?:not (?:be )?found|o such file|(?:not|to) open|Failed opening|ENOENT|missing)).*\bvendor[\\/](?:autoload\.php|(?:\S+[\\/])?bin\b)|["']vendor\\(?:\S+\\)?bin\\[^"'\s]+["']|^Script .+ handling the \S+ event returned with error code 127$/m;
 const WITHOUT_DEPS = /\bthe dependency is not available\b|^Could not find Hex\b/m;
+
+/**
+ * Null unless the copy has another version of a package than its lock file names, as after a merge. Only
+ * npm notes what it has installed.
+ */
+export async function outdatedPackagesOf(folder: string): Promise<ToldCommand | null> {
+  const modules = path.join(folder, "node_modules");
+  // Through a link, an installation would change another folder.
+  if ((await lstat(modules).catch(() => null))?.isSymbolicLink()) return null;
+  const installed = await packagesIn(path.join(modules, ".package-lock.json"));
+  const locked = await packagesIn(path.join(folder, "package-lock.json"));
+  const isOutdated = Object.keys(installed).some((place) => {
+    const [version, named] = [installed, locked].map((all) => membersOf(all[place]).version);
+    // Elsewhere lie the project's own parts.
+    return place.includes("node_modules/") && version && named && version !== named;
+  });
+  return isOutdated ? (await packageInstallOf(folder)).told : null;
+}
 
 /** The places in the operator's own folder where a package is listed and not installed. */
 export async function placesLackingPackages(folder: string): Promise<string[]> {
