@@ -1,4 +1,6 @@
-import { expect, test } from "vitest";
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import { chainOf } from "../lanes/testing/chain.js";
@@ -16,6 +18,8 @@ import {
   TASK,
   VERIFIED_LANES,
 } from "./testing/laneCases.js";
+import { makeReturnedWork } from "./testing/returnedWork.js";
+import { verifyReturnedPacket } from "./verifyReturned.js";
 
 async function gateOf(records: object[], options: GateOptions = {}) {
   const board = await makeBoard(1);
@@ -63,6 +67,20 @@ test("the commit that was checked and reviewed must be the one that a merge woul
   );
   const dirty = { ...passed, workspaceClean: false };
   expect(await againstIt([dispatch(), dirty])).toContain("commit the work and re-run the checks");
+});
+
+test("the lane's branch isn't called gone when git itself can't start", async () => {
+  const { folder, request } = await makeReturnedWork();
+  await verifyReturnedPacket(request);
+  // What a Mac has in git's place after an update, until its tools are installed again.
+  const script = "#!/bin/sh\necho 'xcrun: error: invalid active developer path' >&2\nexit 1\n";
+  await writeFile(path.join(folder, "git"), script, { mode: 0o755 });
+  vi.stubEnv("PATH", `${folder}:${process.env.PATH}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await resolveChainAcceptGate(request.boardFolderPath, TASK)).toMatchObject({
+    reason:
+      "git could not tell which commit a merge would take: xcrun: error: invalid active developer path",
+  });
 });
 
 test("a board without a record has verified nothing", async () => {

@@ -315,7 +315,8 @@ async function commitToMerge(
   if (branch === undefined || !(await pathPresent(workspace))) return undefined;
   const repository = (await repositoryOfCopy(workspace)) ?? workspace;
   const head = await commitAt(repository, `refs/heads/${branch}`);
-  if (!head.ok && head.code === 1) {
+  // A program that only stands for git can end with the same code, and says why.
+  if (!head.ok && head.code === 1 && head.said === "") {
     refuse(textOrAbsent(offBranch) ?? `the lane's branch ${branch} is gone — re-run the checks`);
   }
   if (!head.ok) refuse(`git could not tell which commit a merge would take: ${head.detail}`);
