@@ -1,8 +1,10 @@
+import { existsSync } from "node:fs";
 import path from "node:path";
 import type { ForeignCommits } from "../../common/verify/laneDiff.js";
 import { type CommitView, gitAt, withPackedCommit } from "../copies/copyView.js";
 import type { CheckoutSettings } from "../copies/dispatchPin.js";
 import {
+  ABSENT,
   type ChangedEntry,
   SUBMODULE_MODE,
   trackedEntries,
@@ -70,6 +72,7 @@ export async function planMerge(
       shared === null
         ? `the lane and ${into} have no commit in common, and git merges no such branches`
         : ((await obstacleTo(preview, repository, view)) ??
+          submoduleInTheWay(merged, repository) ??
           (await reasonAgainstSignature(repository, commit)));
     const submodules = merged.flatMap(({ mode, name }) =>
       mode === SUBMODULE_MODE ? utf8Name(name) : [],
@@ -88,6 +91,23 @@ export function refuseReplaced(error: unknown): never {
 
 export function wouldOverwriteText(name: string): string {
   return `${name} isn't committed, and the merge would overwrite it — move it away or commit it first`;
+}
+
+/**
+ * Where a file takes the place of a submodule, or of a folder around one, git deletes the submodule's
+ * folder with all that isn't committed there.
+ */
+function submoduleInTheWay(merged: readonly ChangedEntry[], repository: string): string | null {
+  const files = merged.filter(({ mode }) => mode !== ABSENT && mode !== SUBMODULE_MODE);
+  const lost = merged.find(
+    ({ name, wasSubmodule }) =>
+      wasSubmodule &&
+      existsSync(path.join(repository, utf8Name(name), ".git")) &&
+      files.some((file) => `${name}/`.startsWith(`${file.name}/`)),
+  );
+  return lost
+    ? `the merge would delete the folder ${utf8Name(lost.name)} with all that lies in it — move it away and make an empty one in its place first`
+    : null;
 }
 
 /**

@@ -539,6 +539,31 @@ test.each(["clone", "worktree"])(
   },
 );
 
+test.each(["lib", "lib/inner"])(
+  "the operator's edits in the submodule %s stay when the merge puts a file at lib",
+  async (place) => {
+    const { shop, copy, target, request, folder } = await verifiedWork();
+    const library = makeTestRepository(path.join(folder, "library"), { "lib.c": "1\n" });
+    const allowed = ["-c", "protocol.file.allow=always"];
+    shop.git(...allowed, "submodule", "--quiet", "add", library.top, place);
+    shop.commit({});
+    copy.git("merge", "--quiet", "--message", "Merge", "main");
+    copy.git("rm", "--quiet", "-r", "lib");
+    await rm(path.join(copy.top, "lib"), { recursive: true, force: true });
+    copy.commit({ lib: "a file\n" });
+    await verifyReturnedPacket(target);
+    const edited = path.join(shop.top, place, "lib.c");
+    await writeFile(edited, "mine\n");
+    await expect(promoteLaneBranch(request)).rejects.toThrow(
+      `Nothing was merged: the merge would delete the folder ${place} with all that lies in it — move it away and make an empty one in its place first`,
+    );
+    expect(await readFile(edited, "utf8")).toBe("mine\n");
+    await rename(path.join(shop.top, place), path.join(folder, "moved"));
+    await mkdir(path.join(shop.top, place));
+    expect(await promoteLaneBranch(request)).toMatchObject({ merged: true });
+  },
+);
+
 test("commits that the operator hasn't pulled yet aren't settled by the agent unseen", async () => {
   const { shop, copy, target, request, folder, records } = await verifiedWork();
   const server = path.join(folder, "server");

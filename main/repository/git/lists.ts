@@ -88,6 +88,8 @@ export async function trackedEntries(git: BoundGit, options?: GitOptions): Promi
 export interface ChangedEntry extends TrackedEntry {
   /** The first side doesn't contain it. */
   isNew: boolean;
+  /** The first side has a submodule there. */
+  wasSubmodule: boolean;
 }
 
 /** Reads the output of `git diff --raw -z --no-renames --no-abbrev`. */
@@ -96,7 +98,11 @@ export function rawEntries(text: string): ChangedEntry[] {
   const entries: ChangedEntry[] = [];
   for (let at = 0; at + 1 < fields.length; at += 2) {
     const [oldMode, mode = "", , id = ""] = (fields[at] ?? "").split(" ");
-    entries.push({ mode, id, name: fields[at + 1] ?? "", isNew: oldMode === `:${ABSENT}` });
+    const before = {
+      isNew: oldMode === `:${ABSENT}`,
+      wasSubmodule: oldMode === `:${SUBMODULE_MODE}`,
+    };
+    entries.push({ mode, id, name: fields[at + 1] ?? "", ...before });
   }
   return entries;
 }
