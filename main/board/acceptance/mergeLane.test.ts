@@ -14,6 +14,7 @@ import path from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import { RefusalError } from "../../../common/lib/refusals.js";
 import { fileError } from "../../platform/testing/fileHook.js";
 import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { openBoardFolder } from "../../record/boardPathSafety.js";
@@ -563,6 +564,36 @@ test.each(["lib", "lib/inner"])(
     expect(await promoteLaneBranch(request)).toMatchObject({ merged: true });
   },
 );
+
+test("line ends of Windows aren't taken for the operator's edits", async () => {
+  const { shop, copy, target, request } = await verifiedWork();
+  shop.commit({ "a.txt": "one\ntwo\n", "b.txt": "one\ntwo\n", "windows.bat": "one\r\ntwo\r\n" });
+  copy.git("merge", "--quiet", "--message", "Merge", "main");
+  copy.commit({ "a.txt": "one\ntwo\nthree\n" });
+  await verifyReturnedPacket(target);
+  const message = async () => {
+    const refusal = await promoteLaneBranch(request).catch((error: unknown) => error);
+    return refusal instanceof RefusalError ? [refusal.message, refusal.files] : [refusal];
+  };
+  const uncommitted = expect.stringContaining("uncommitted changes to tracked files");
+  shop.write({ "windows.bat": "one\r\n2\r\n" });
+  expect(await message()).toEqual([uncommitted, ["windows.bat"]]);
+
+  // Git for Windows writes them, and git in WSL reads them all again.
+  const names = ["a.txt", "b.txt"].map((name) => path.join(shop.top, name));
+  for (const name of names) await rm(name);
+  shop.git("-c", "core.autocrlf=true", "checkout", "--quiet", "--", "a.txt", "b.txt");
+  for (const name of names) await utimes(name, 1, 1);
+  expect(await message()).toEqual([
+    "git finds the line ends of Windows in the repo and takes them for changes of yours — run “git config core.autocrlf input” there first",
+    undefined,
+  ]);
+  shop.git("config", "core.autocrlf", "input");
+  expect(await message()).toEqual([uncommitted, ["windows.bat"]]);
+  shop.git("checkout", "--quiet", "windows.bat");
+  expect(await promoteLaneBranch(request)).toMatchObject({ merged: true });
+  expect(shop.git("status", "--porcelain")).toBe("");
+});
 
 test("commits that the operator hasn't pulled yet aren't settled by the agent unseen", async () => {
   const { shop, copy, target, request, folder, records } = await verifiedWork();

@@ -1,7 +1,7 @@
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { movedBranchText } from "../../../common/verify/laneDiff.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
-import { editedFiles } from "../../copies/copyContent.js";
+import { editedFiles, WITHOUT_LINE_ENDS } from "../../copies/copyContent.js";
 import { commitBeforeMove } from "../../merging/movedBranch.js";
 import { required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
@@ -43,6 +43,12 @@ export async function readyBranch(
     // A stash would put the lane's files into the operator's folder.
     const before = await commitBeforeMove(repository, branch, laneHead);
     if (before !== null) throw notReady(movedBranchText(branch, before));
+    // In WSL, all files of a project that Git for Windows cloned count as edited.
+    if ((await editedFiles(repository, WITHOUT_LINE_ENDS)).length < edited.length) {
+      throw notReady(
+        "git finds the line ends of Windows in the repo and takes them for changes of yours — run “git config core.autocrlf input” there first",
+      );
+    }
     throw notReady(
       `the repo has uncommitted changes to tracked files — commit or stash them first so a conflicted merge cannot mix with your work`,
       edited,
