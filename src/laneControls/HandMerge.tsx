@@ -66,9 +66,12 @@ function whatIsSeen({ into }: AcceptedTask, diff: LaneDiff | null): string {
       : `${diff.into} has all of this work.`;
   }
   const same = namesInWords(diff.conflicts.map(escapedName));
-  return diff.conflicts.length > 0
-    ? `${diff.into} has changed the same lines of ${same} since. Did you merge it by hand?`
-    : "Did you merge it by hand?";
+  if (diff.conflicts.length > 0)
+    return `${diff.into} has changed the same lines of ${same} since. Did you merge it by hand?`;
+  const changed = diff.files.flatMap(({ path, status }) => (status === "??" ? [] : path));
+  return diff.bringsNothing
+    ? "Did you merge it by hand?"
+    : `A merge would now change ${namesInWords(changed.map(escapedName))}. Did you merge it by hand, or on a server?`;
 }
 
 interface AwayProps extends Omit<AlreadyProps, "diff"> {

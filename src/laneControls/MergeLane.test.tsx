@@ -94,13 +94,18 @@ test("the operator himself says that his branch has work which git can't find th
   await verifyReturnedPacket(request);
   const verdict = { ...request, agentId: "claude", verdict: "Good." };
   await appendPacketEvent({ ...verdict, action: "accept" });
-  shop.commit({ "done.txt": "squashed, and then edited\n" });
+  shop.commit({ "other.txt": "mine\n" });
   const onPromoted = vi.fn();
   const page = async () => {
     const ops = await readWholeBoard(boardFolderPath);
     const standing = standingOnBoard({ ops, taskId: TASK, state: "AUDITED", runs: [] });
     return <MergeAccepted {...{ ...lane, ops, boardFolderPath, standing, onPromoted }} />;
   };
+  render(await page());
+  const byHand = "Did you merge it by hand, or on a server?";
+  await screen.findByText(`A merge would now change done.txt. ${byHand}`);
+  cleanup();
+  shop.commit({ "done.txt": "squashed, and then edited\n" });
   const { rerender } = render(await page());
   await screen.findByText(/^main has changed the same lines of done\.txt since\./);
   fireEvent.click(screen.getByRole("button", { name: "It's in my branch" }));
