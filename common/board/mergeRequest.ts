@@ -5,6 +5,8 @@ export interface PromotionRequest {
   /** The lane's agent, by its id in the agent list. */
   agentId: string;
   repoPath: string;
+  /** The branch that the operator was told. No other one receives the merge. */
+  baseBranch?: string;
   /** The reason to override the gate. */
   overrideReason?: string;
 }

@@ -3,6 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { StateRead } from "../../common/board/packet/states.js";
 import { noteToldMerge } from "../../main/board/acceptance/handMerge.js";
+import { promoteLaneBranch } from "../../main/board/acceptance/mergeLane.js";
 import { diffReturnedCopy } from "../../main/board/acceptance/returnedChanges.js";
 import {
   makeReturnedWork,
@@ -85,6 +86,37 @@ test("work counts as merged only if git or the record says so, not by the packet
   render(await page());
   await screen.findByText(/^Nothing to merge/);
   expect(screen.queryByRole("button")).toBeNull();
+});
+
+test("only the branch that the question names receives the merge", async () => {
+  vi.stubGlobal("tavrin", { laneDiff: diffReturnedCopy, promoteLane: promoteLaneBranch });
+  const { request, shop } = await makeReturnedWork();
+  const { boardFolderPath } = request;
+  await verifyReturnedPacket(request);
+  await appendPacketEvent({ ...request, agentId: "claude", verdict: "Good.", action: "accept" });
+  const ops = await readWholeBoard(boardFolderPath);
+  const standing = standingOnBoard({ ops, taskId: TASK, state: "AUDITED", runs: [] });
+  render(<MergeAccepted {...{ ...lane, ops, boardFolderPath, standing }} onPromoted={() => {}} />);
+  const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+  const question = (branch: string) =>
+    screen.findByText((text) => text.startsWith(`Merge cv/claude/${TASK} into ${branch}?`));
+
+  // He changes branch in a terminal while the page is open, and again while it asks.
+  press("Land this lane…");
+  await question("main");
+  press("cancel");
+  shop.git("switch", "--quiet", "--create", "release/1.0");
+  press("Land this lane…");
+  await question("release/1.0");
+  shop.git("switch", "--quiet", "main");
+  press("Merge now");
+  await screen.findByText(
+    "Nothing was merged: the repo is on main now, and not on release/1.0. Merge again if you mean main.",
+  );
+  await question("main");
+  press("Merge now");
+  await screen.findByText(/^Landed cv\/claude\/.* → main/);
+  expect(shop.git("log", "-1", "--format=%s", "release/1.0")).toBe("A change");
 });
 
 test("the operator himself says that his branch has work which git can't find there", async () => {

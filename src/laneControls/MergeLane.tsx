@@ -79,6 +79,8 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   useEffectOnTurn(isNext, () => {
     if (phase?.kind === "draft" && phase.problem !== undefined) merge.set(undefined);
   });
+  // He may have changed branch since, also while he was asked.
+  useEffectOnTurn(phase?.kind === "draft", read.refresh);
   const isReportLeft = own && mergeObstacle(ops, taskId, own, read) === "onlyReport";
   const accepted = own?.stage === "accepted" ? acceptedWork(ops, taskId) : undefined;
   const fate = accepted?.fate;
@@ -122,7 +124,7 @@ function Merge({ ops, own, ...lane }: MergeProps) {
         {...lane}
         repoPath={repoPath}
         branch={pin.branch}
-        into={diff?.into ?? null}
+        into={read.error === null ? diff?.into : null}
         isNext={isNext}
       />
       {!phase && already}

@@ -77,14 +77,17 @@ function Promotion({
   }
   const isMerging = phase.kind === "submitting";
   const problem = phase.kind === "draft" ? phase.problem : undefined;
-  const merge = (overrideReason?: string) =>
-    promoteLane(act, { ...lane, ...(overrideReason && { overrideReason }) }, onPromoted);
+  const baseBranch = into && into !== "HEAD" ? into : undefined;
+  const merge = (overrideReason?: string) => {
+    const how = { ...(baseBranch && { baseBranch }), ...(overrideReason && { overrideReason }) };
+    return promoteLane(act, { ...lane, ...how }, onPromoted);
+  };
   return (
     <div className="stack">
       {/* The focus goes on to the button, so a screen reader learns of the question only here. */}
       <p role="status">
-        Merge {branch} into {into && into !== "HEAD" ? into : "the repo's current branch"}? The gate
-        refuses unverified work; a conflicted merge is aborted and your tree left untouched.
+        Merge {branch} into {baseBranch ?? "the repo's current branch"}? The gate refuses unverified
+        work; a conflicted merge is aborted and your tree left untouched.
       </p>
       <p className="line">
         <Button

@@ -55,7 +55,9 @@ async function verifiedWork() {
 test("the commit that was checked is merged, and the merge is on the record", async () => {
   const { shop, copy, request, records } = await verifiedWork();
   const laneHead = copy.git("rev-parse", "HEAD");
-  const result = await promoteLaneBranch({ ...request, overrideReason: "Not needed." });
+  const result = await promoteLaneBranch({
+    ...{ ...request, baseBranch: "main", overrideReason: "Not needed." },
+  });
   expect(result).toEqual({
     merged: true,
     baseBranch: "main",
@@ -904,6 +906,10 @@ test("a repository that isn't ready, or a lane that isn't free, is refused befor
   shop.git("checkout", "--quiet", "main");
   shop.write({ "README.md": "changed\n" });
   await refused("the repo has uncommitted changes to tracked files");
+  await refused(
+    "Nothing was merged: the repo is on main now, and not on trunk. Merge again if you mean main.",
+    { baseBranch: "trunk" },
+  );
   await expect(promoteLaneBranch(request)).rejects.toMatchObject({ files: ["README.md"] });
   shop.git("stash");
   shop.commit({ "README.md": "newer\n" });

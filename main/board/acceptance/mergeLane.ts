@@ -4,6 +4,7 @@ import type { PromotionResult } from "../../../common/board/mergeRequest.js";
 import { SAVED_PREFIX } from "../../../common/board/recognisedTexts.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { joinWithAnd } from "../../../common/lib/joinWithAnd.js";
+import { textOrEmpty } from "../../../common/lib/json.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { requireString, singleLine } from "../../../common/lib/signalText.js";
@@ -41,6 +42,8 @@ import { noteUnrecordedMerge } from "./unrecordedMerges.js";
 const PROMOTE = "promoteLaneBranch";
 
 interface Promotion extends LaneRequest {
+  /** The branch that the operator was told. Empty if he wasn't. */
+  baseBranch: string;
   overrideReason: string;
   lease: EventLockLease;
   effects: BoardEffects;
@@ -90,8 +93,9 @@ export async function promoteLaneBranch(
       const agentId = await resolveStableAgentId(boardFolderPath, "", agent);
       const eventPath = eventPathOf(boardFolderPath);
       const overrideReason = visibleTrim(request.overrideReason);
+      const baseBranch = textOrEmpty(request.baseBranch);
       const board = { boardFolderPath, eventPath, lease, effects, dataFolder };
-      return await act({ ...board, taskId, agentId, repoPath, overrideReason });
+      return await act({ ...board, taskId, agentId, repoPath, baseBranch, overrideReason });
     };
     const how = { purpose: "promotion", effects } as const;
     return await withLaneVerbWrite(boardFolderPath, taskId, whole, how);
@@ -126,7 +130,7 @@ interface DecidedMerge {
 async function decide(promotion: Promotion): Promise<DecidedMerge | PromotionResult> {
   const lane = await judgeLane(promotion);
   const { repository, laneBranch, laneHead } = lane;
-  const into = await readyBranch(repository, lane);
+  const into = await readyBranch(repository, lane, promotion.baseBranch);
   const plan = await planMerge({ repository, commit: laneHead }, lane.checkout);
   const gateReason = await reasonAgainst(promotion, lane, plan);
   if (plan.isMerged) {

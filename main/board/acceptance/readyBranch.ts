@@ -21,11 +21,12 @@ function notReady(message: string, files?: readonly string[]): Error {
 
 /**
  * The branch that receives the merge. Refuses a repository in which the merge would get mixed up
- * with other work.
+ * with other work, or that isn't on the branch that the operator was told (`named`), if he was.
  */
 export async function readyBranch(
   repository: string,
   { laneBranch, laneHead }: Lane,
+  named: string,
 ): Promise<string> {
   await refuseUnfinished(repository);
   const branch = required(await currentBranch(repository));
@@ -35,6 +36,11 @@ export async function readyBranch(
   if (branch === laneBranch) {
     throw notReady(
       `the repo is ON the lane branch (${laneBranch}) — check out the base branch first`,
+    );
+  }
+  if (named !== "" && named !== branch) {
+    throw notReady(
+      `Nothing was merged: the repo is on ${branch} now, and not on ${named}. Merge again if you mean ${branch}.`,
     );
   }
   const edited = await editedFiles(repository);
