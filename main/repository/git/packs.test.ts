@@ -10,6 +10,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
+import { PassThrough, Readable } from "node:stream";
 import { constants, deflateRawSync, deflateSync } from "node:zlib";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import * as processes from "../../platform/processes.js";
@@ -171,6 +172,23 @@ test("a large file is packed, and others like it that are damaged or of another 
   const packed = git("verify-pack", "-v", path.join(packs, index));
   expect([whole, cut, wrong].map((id) => packed.includes(id))).toEqual([true, false, false]);
   expect(others).toEqual([]);
+});
+
+test("a pack that git can't take in, as on a full disk, keeps nobody waiting", async () => {
+  const { top, write, git } = makeTestRepository(path.join(root.path, "shop"));
+  write({ large: randomBytes(2 ** 20).toString("latin1") });
+  git("hash-object", "-w", "large");
+  const run = processes.runProgram;
+  const runs = vi.spyOn(processes, "runProgram").mockImplementation(async (program, call, how) => {
+    if (!(how?.input instanceof Readable)) return await run(program, call, how);
+    const pipe = how.input.pipe(new PassThrough());
+    const ended = await run(program, call, { ...how, input: "" });
+    // The system closes it a moment later.
+    setImmediate(() => pipe.destroy());
+    return ended;
+  });
+  onTestFinished(() => runs.mockRestore());
+  await expect(takeIntoPacks(top)).rejects.toThrow("index-pack --stdin failed");
 });
 
 test("an object that git refuses, or that unpacks without end, holds up no other", async () => {

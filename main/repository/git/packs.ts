@@ -174,8 +174,9 @@ async function makePack(
     variables: { GIT_OBJECT_DIRECTORY },
     input: pack,
   });
-  // If it has ended early, the other command would wait for a reader.
-  pack.resume();
+  // If it has ended early, the other command would wait for a reader. A pipe that closes only now would
+  // stop the flow again.
+  pack.unpipe().resume();
   const made = await making;
   if (taken.ok) return;
   await removeUnfinished(path.join(GIT_OBJECT_DIRECTORY, "pack"), ids.length);
