@@ -174,9 +174,15 @@ async function prepareUnderFreeName(
   }
 }
 
+/** Git doesn't say why it can't fill a file that it could make. */
+const SAYS_DISK_IS_FULL = /No space left on device|error: unable to write file /;
+const DISK_IS_FULL =
+  "The disk is full. Copies of merged tasks can go: “git worktree remove” takes one away.";
+
 /** The refusal when no copy could be made. Other programs recognise it by the words in brackets. */
 function workspaceNotMadeRefusal(cause: unknown): RefusalError {
-  const detail = errorMessageOf(cause).trim();
+  const said = errorMessageOf(cause).trim();
+  const detail = SAYS_DISK_IS_FULL.test(said) ? DISK_IS_FULL : said;
   return new RefusalError("WORKSPACE_NOT_MADE", `[isolated copy not made] ${detail}`, detail, {
     cause,
   });

@@ -9,6 +9,7 @@ import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import { expectMessages } from "../../../common/lib/testing/expectMessages.js";
 import { setRunConsentStorePath } from "../../agents/launchConsent.js";
 import { judgeSettings, settingsOf } from "../../agents/repositorySettings.js";
+import * as processes from "../../platform/processes.js";
 import { sha256 } from "../../platform/sha256.js";
 import { fileError } from "../../platform/testing/fileHook.js";
 import { makeFolder } from "../../platform/testing/folders.js";
@@ -626,4 +627,23 @@ test("a dispatch warns of a hook that failed in the new copy", async () => {
   const { request } = await boardWithTask();
   const { warning } = await dispatchPacketToAgent({ ...request, sandboxRepoPath: top });
   expect(warning).toMatch(/^Saved, but a hook of the repository failed .*no network\b/s);
+});
+
+test("a copy for which the disk has no room is refused in a sentence, and made once there is", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const { top } = makeTestRepository(path.join(folder.path, "shop"), { a: "a".repeat(9999) });
+  const { request } = await boardWithTask();
+  const start = { ...request, sandboxRepoPath: top };
+  const run = processes.runProgram;
+  const runs = vi.spyOn(processes, "runProgram").mockImplementation((program, call, options) => {
+    // For git, a limit on the size of files is the same as a full disk.
+    const limited = ["-c", 'trap "" XFSZ; ulimit -f 8; exec "$@"', "sh", program, ...call];
+    return call.includes("worktree") ? run("sh", limited, options) : run(program, call, options);
+  });
+  await expect(dispatchPacketToAgent(start)).rejects.toThrow(
+    "[isolated copy not made] The disk is full. Copies of merged tasks can go: “git worktree remove” takes one away.",
+  );
+  runs.mockRestore();
+  expect((await dispatchPacketToAgent(start)).warning).toBeUndefined();
 });
