@@ -272,7 +272,7 @@ export function madeRepositoryNotice(result: MakeRepositoryResult): RepositoryNo
     ? " The first commit carries the name and email you confirmed, and what git didn't already have is saved in this repository's own git settings."
     : "";
   const inner = innerRepositorySentence(result);
-  const said = `Ostrand didn't change or move your files.${leftOutSentence(result)}${inner}${identity}`;
+  const said = `Ostrand didn't change or move your files.${leftOutSentence(result)}${identity}${inner}`;
   return initialized
     ? {
         title: "This folder is now a repository",
@@ -284,9 +284,13 @@ export function madeRepositoryNotice(result: MakeRepositoryResult): RepositoryNo
       };
 }
 
+/** For the files of a folder that is a repository of its own, which no copy has. */
+export const INNER_REPOSITORY_ADVICE =
+  "For work on them, make a new task and choose that folder as its repository.";
+
 function innerRepositorySentence({ innerRepositories = [] }: MadeRepository): string {
   if (innerRepositories.length === 0) return "";
-  return ` The files in ${nameList(innerRepositories)} are not in the commit and will be missing in every agent's isolated copy: git doesn't save the files of a folder that is a repository of its own.`;
+  return ` The files in ${nameList(innerRepositories)} are not in the commit and will be missing in every agent's isolated copy: git doesn't save the files of a folder that is a repository of its own. ${INNER_REPOSITORY_ADVICE}`;
 }
 
 /**

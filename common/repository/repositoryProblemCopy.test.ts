@@ -89,6 +89,8 @@ it("tells what a first commit left out, and only then", () => {
   expect(detail({ leftOut: true, savedDependencies: ["a", "b"] })).toMatch(
     /\.env, were left out\. Dependency folders weren't all left out: .* files in a and b\.$/,
   );
-  expect(detail({ innerRepositories: ["a"] })).toContain("The files in a are not in the commit");
+  expect(detail({ innerRepositories: ["a"], identitySaved: true })).toMatch(
+    /The files in a are not in the commit .* choose that folder as its repository\.$/,
+  );
   expect(madeRepositoryNotice({ state: "already", path: "/p" })).toBeNull();
 });

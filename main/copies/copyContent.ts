@@ -5,6 +5,7 @@ import { isSecretFile } from "../../common/lib/secretFileNames.js";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
 import {
+  listedSubmodules,
   namesIn,
   type StatusEntry,
   SUBMODULE_MODE,
@@ -211,9 +212,7 @@ async function submoduleChanges(
   const outer = origin?.checkout ?? noteOfCheckout(await readCheckout(top));
   // The patterns of a sparse checkout refer to the outer repository only.
   const checkout = { ...outer, sparse: null };
-  const paths = ["config", "-z", "--blob", "HEAD:.gitmodules", "--get-regexp", "\\.path$"];
-  const isListed = (await git(paths)).split("\0").some((entry) => entry.endsWith(`\n${name}`));
-  if (!isListed) return null;
+  if (!(await listedSubmodules(git)).includes(name)) return null;
   const beyond = await readContentBeyond({
     ...{ folder, commit, origin: { commit: null, checkout } },
     outerRepository: repository,

@@ -3,6 +3,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { requireString } from "../../../common/lib/signalText.js";
+import { INNER_REPOSITORY_ADVICE } from "../../../common/repository/makeRepositoryNotices.js";
 import {
   commandInWords,
   remedyOf,
@@ -22,8 +23,9 @@ import {
   type PreparedWorkspace,
   prepareWorkspace,
 } from "../../copies/agentBridge.js";
+import { editedFiles, WITHOUT_LINE_ENDS } from "../../copies/copyContent.js";
 import type { DispatchPin } from "../../copies/dispatchPin.js";
-import { emptySubmodules } from "../../copies/emptySubmodules.js";
+import { emptySubmodules, innerRepositories } from "../../copies/emptySubmodules.js";
 import { linkNeighbours } from "../../copies/neighbours.js";
 import { noteBoardOfCopy } from "../../copies/worktreeLifecycle.js";
 import { conflictOfCopy, REBASE_ON } from "../../merging/mergePreview.js";
@@ -60,6 +62,10 @@ export interface MadeCopy {
     briefed: BriefedCopy;
     /** The command for the packages that the copy lacks and its agent can't install. */
     operatorsInstall: ToldCommand | null;
+    /** Folders whose files git can't bring into the copy. */
+    inner: readonly string[];
+    /** What the operator had edited, but not committed, when the copy was made. */
+    edited: readonly string[];
   } | null;
   /** Set only when the operator asked for changes. */
   revisionRepo: RevisionRepo | undefined;
@@ -143,7 +149,9 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
       install: canInstall && packages ? packages.command : null,
     };
     const operatorsInstall = !canInstall && packages ? packages.told : null;
-    return { copy: { prepared, found, briefed, operatorsInstall }, revisionRepo };
+    const inner = await innerRepositories(workspace, repo);
+    const edited = created ? await editedFiles(repo, WITHOUT_LINE_ENDS).catch(() => []) : [];
+    return { copy: { prepared, found, briefed, operatorsInstall, inner, edited }, revisionRepo };
   });
 }
 
@@ -201,7 +209,7 @@ export async function bindAgentCopy(
     revisionRepo && (await revalidateRevisionRepo(boardFolderPath, taskId, agentId, revisionRepo));
   if (round?.kind === "refused") throw new Error(round.message);
   if (copy === null) return null;
-  const { prepared, found, briefed, operatorsInstall } = copy;
+  const { prepared, found, briefed, operatorsInstall, inner, edited } = copy;
   const { conflict, laterChecks, emptySubmodules } = briefed;
   const { workspace, hookFailure } = prepared;
   await claimCopy(found.sandboxWorkspace, boardFolderPath, prepared);
@@ -220,6 +228,12 @@ export async function bindAgentCopy(
       `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run ${commandInWords(submodules)} before its checks.`,
     operatorsInstall &&
       `${SAVED_PREFIX}the isolated copy lacks packages of the project, and its agent can't install them. Run ${commandInWords(operatorsInstall)} first, so that the tests can run.`,
+    inner.length > 0
+      ? `The isolated copy lacks the files of ${namesInWords(inner)}, since git saves none of a folder that is a repository of its own. ${INNER_REPOSITORY_ADVICE}`
+      : null,
+    edited.length > 0
+      ? `The isolated copy lacks your uncommitted changes in ${namesInWords(edited)}. If the task needs them, commit them and make a new task.`
+      : null,
   );
   const remedy = [submodules, operatorsInstall].flatMap((command) => remedyOf(command) ?? []);
   return { briefed, pin, warning, remedy: remedy.join("\n") };

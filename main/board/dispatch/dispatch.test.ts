@@ -629,6 +629,40 @@ test("a dispatch warns of a hook that failed in the new copy", async () => {
   expect(warning).toMatch(/^Saved, but a hook of the repository failed .*no network\b/s);
 });
 
+test("a dispatch tells which of the operator's files the copy lacks", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const library = makeTestRepository(path.join(folder.path, "library"));
+  const shop = makeTestRepository(path.join(folder.path, "shop"), { "menu.html": "soup\n" });
+  const allowed = ["-c", "protocol.file.allow=always"];
+  shop.git(...allowed, "submodule", "--quiet", "add", library.top, "lib");
+  makeTestRepository(path.join(shop.top, "frontend"));
+  makeTestRepository(path.join(shop.top, "gone"));
+  // A copy of another repository that lies in this one.
+  library.git("worktree", "add", "--quiet", path.join(shop.top, "library-worktrees/a"));
+  // As Git for Windows leaves a file that another git looks at.
+  const windows = { "windows.txt": "one\r\n" };
+  shop.git("config", "core.autocrlf", "true");
+  shop.commit(windows);
+  shop.git("config", "core.autocrlf", "false");
+  await rm(path.join(shop.top, "gone/.git"), { recursive: true });
+  shop.write({ ...windows, "menu.html": "stew\n", "new.txt": "" });
+  expect(shop.git("status", "--short", "windows.txt")).toBe("M windows.txt");
+  const { request } = await boardWithTask();
+  const start = { ...request, sandboxRepoPath: shop.top };
+
+  const { warning, inboxPath } = await dispatchPacketToAgent(start);
+  const inner =
+    "The isolated copy lacks the files of frontend, since git saves none of a folder that is a repository of its own. For work on them, make a new task and choose that folder as its repository.";
+  expect(warning).toMatch(/^Saved, but the isolated copy lacks the files of lib\. Run /);
+  expect(warning?.replace(/^.* before its checks\. /, "")).toBe(
+    `${inner} The isolated copy lacks your uncommitted changes in menu.html. If the task needs them, commit them and make a new task.`,
+  );
+  expect(await readFile(inboxPath, "utf8")).toMatch(/Git left \W*lib\W* empty here/);
+  const again = await dispatchPacketToAgent(start);
+  expect(again.warning?.endsWith(inner)).toBe(true);
+});
+
 test("a copy for which the disk has no room is refused in a sentence, and made once there is", async () => {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());

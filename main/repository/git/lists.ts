@@ -84,6 +84,12 @@ export async function trackedEntries(git: BoundGit, options?: GitOptions): Promi
   });
 }
 
+/** The folders of a commit's submodules. Throws if it has none. */
+export async function listedSubmodules(git: BoundGit): Promise<string[]> {
+  const paths = ["config", "-z", "--blob", "HEAD:.gitmodules", "--get-regexp", "\\.path$"];
+  return namesIn(await git(paths)).map((entry) => entry.slice(entry.indexOf("\n") + 1));
+}
+
 /** What differs between two sides, as the second one has it. The mode can be `ABSENT`. */
 export interface ChangedEntry extends TrackedEntry {
   /** The first side doesn't contain it. */
