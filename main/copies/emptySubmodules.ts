@@ -6,23 +6,26 @@ import { runGit } from "../repository/git/runner.js";
 
 /** Git leaves the folders of submodules empty in a new copy. */
 export async function emptySubmodules(copy: string): Promise<string[]> {
-  if (!existsSync(path.join(copy, ".gitmodules"))) return [];
-  const listing = listedSubmodules((...ask) => runGit(copy, ...ask));
-  const listed = await listing.catch((): string[] => []);
-  return (await emptyLinks(copy)).filter((name) => listed.includes(name));
+  return existsSync(path.join(copy, ".gitmodules")) ? await emptyLinks(copy) : [];
 }
 
 /**
- * Folders of the operator's repository that are repositories of their own, and no submodules. Git
- * saves only a link to them, so nothing can bring their files into a copy.
+ * The same, apart from folders that are repositories of their own in the operator's folder, and no
+ * submodules. Git saves only a link to these, so nothing can bring their files into a copy.
  */
-export async function innerRepositories(copy: string, repository: string): Promise<string[]> {
-  const submodules = await emptySubmodules(copy);
+export async function emptyFolders(
+  copy: string,
+  repository: string,
+): Promise<{ submodules: string[]; inner: string[] }> {
+  const listing = listedSubmodules((...ask) => runGit(copy, ...ask));
+  const listed = await listing.catch((): string[] => []);
+  const links = await emptyLinks(copy);
   // Where other copies lie in there, `.git` is a file.
   const isRepository = (name: string) => existsSync(path.join(repository, name, ".git", "HEAD"));
-  return (await emptyLinks(copy)).filter(
-    (name) => !submodules.includes(name) && isRepository(name),
-  );
+  return {
+    submodules: links.filter((name) => listed.includes(name)),
+    inner: links.filter((name) => !listed.includes(name) && isRepository(name)),
+  };
 }
 
 async function emptyLinks(copy: string): Promise<string[]> {

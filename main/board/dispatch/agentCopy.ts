@@ -25,7 +25,7 @@ import {
 } from "../../copies/agentBridge.js";
 import { editedFiles, WITHOUT_LINE_ENDS } from "../../copies/copyContent.js";
 import type { DispatchPin } from "../../copies/dispatchPin.js";
-import { emptySubmodules, innerRepositories } from "../../copies/emptySubmodules.js";
+import { emptyFolders } from "../../copies/emptySubmodules.js";
 import { linkNeighbours } from "../../copies/neighbours.js";
 import { noteBoardOfCopy } from "../../copies/worktreeLifecycle.js";
 import { conflictOfCopy, REBASE_ON } from "../../merging/mergePreview.js";
@@ -143,13 +143,12 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
         ? await settingsOf({ copy: workspace }, runConsentStore()).catch(() => null)
         : null;
     const canInstall = kind !== "codex" && settings?.answer !== "declined";
+    const { submodules: emptySubmodules, inner } = await emptyFolders(workspace, repo);
     const briefed: BriefedCopy = {
-      ...{ workspace, branch, conflict, laterChecks },
-      emptySubmodules: await emptySubmodules(workspace),
+      ...{ workspace, branch, conflict, laterChecks, emptySubmodules },
       install: canInstall && packages ? packages.command : null,
     };
     const operatorsInstall = !canInstall && packages ? packages.told : null;
-    const inner = await innerRepositories(workspace, repo);
     const edited = created ? await editedFiles(repo, WITHOUT_LINE_ENDS).catch(() => []) : [];
     return { copy: { prepared, found, briefed, operatorsInstall, inner, edited }, revisionRepo };
   });
