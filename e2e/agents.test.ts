@@ -21,7 +21,7 @@ const binOf = ({ home }: Machine) => join(home, "bin");
 /** Opens a machine without any other programs. */
 async function openBareMachine(): Promise<Machine> {
   const bare = await openMachine();
-  const PATH = `${binOf(bare)}:/usr/bin:/bin`;
+  const PATH = `${binOf(bare)}:${process.env.PATH}`;
   bare.environment.PATH = PATH;
   return bare;
 }

@@ -36,7 +36,11 @@ async function openHome(variables: NodeJS.ProcessEnv = {}) {
     home,
     board: await newBoard(home),
     async connect(...args: string[]) {
-      const environment = { HOME: home, PATH: `${join(home, "bin")}:/usr/bin:/bin`, ...variables };
+      const environment = {
+        HOME: home,
+        PATH: `${join(home, "bin")}:${process.env.PATH}`,
+        ...variables,
+      };
       const { end, stdout, stderr } = await runProgram(builtProgram("corvane-connect"), args, {
         environment,
       });

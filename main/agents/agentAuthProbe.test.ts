@@ -14,7 +14,7 @@ let machine: string;
 beforeEach(async () => {
   machine = await makeFolder();
   const environment = {
-    PATH: `${join(machine, "bin")}:/usr/bin:/bin`,
+    PATH: `${join(machine, "bin")}:${process.env.PATH}`,
     CLAUDE_CONFIG_DIR: join(machine, "claude"),
     CODEX_HOME: join(machine, "codex"),
     KIMI_CODE_HOME: join(machine, "kimi"),

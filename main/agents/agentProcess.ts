@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import path from "node:path";
+import { isManagedRunAgent } from "../../common/agents/agentPrograms.js";
 import { normalizeExecName } from "../../common/agents/headlessExec.js";
 import {
   findCommandProgram,
@@ -11,6 +12,8 @@ import { findProgram, ProgramNotFoundError, pathEntries } from "../platform/find
 
 /** How to start an agent's program. Throws if it isn't installed. */
 export function processOfAgent({ program, args }: ProgramCommand) {
+  // A board's own program can lie in the project's environment, which is on the run's search path.
+  if (!isManagedRunAgent(program)) return processOfCommand({ program, args });
   const found = findAgentProgram(program);
   if (found === null) throw new ProgramNotFoundError(program);
   return processOfCommand({ program: found, args });
@@ -39,16 +42,16 @@ const INSTALLERS_FOLDERS = [".local/bin", ".kimi-code/bin", ".claude/local"];
 export function findAgentProgram(program: string): string | null {
   const { env, platform } = process;
   const name = program === "claude" ? resolveClaudeCmd() : program;
-  if (platform === "win32") return findCommandProgram(name);
-  // WSL also searches the folders of Windows. There, npm puts a script beside the `.cmd`, which looks
-  // like a program and can't run on Linux.
-  const isOfWindows = (folder: string) =>
-    platform === "linux" && existsSync(path.join(folder, `${name}.cmd`));
-  const searched = [
-    ...pathEntries(env.PATH ?? "", platform).filter((folder) => !isOfWindows(folder)),
-    ...INSTALLERS_FOLDERS.map((folder) => path.join(homedir(), folder)),
-  ];
-  return findProgram(name, { environment: { PATH: searched.join(path.delimiter) } });
+  if (platform === "win32" || !isManagedRunAgent(program)) return findCommandProgram(name);
+  const installers = INSTALLERS_FOLDERS.map((folder) => path.join(homedir(), folder));
+  for (const folder of [...pathEntries(env.PATH ?? "", platform), ...installers]) {
+    const found = findProgram(name, { environment: { PATH: folder } });
+    // WSL also searches the folders of Windows. There, npm puts a script beside the `.cmd`, which looks
+    // like a program and can't run on Linux.
+    const isOfWindows = platform === "linux" && existsSync(`${found}.cmd`);
+    if (found !== null && !isOfWindows) return found;
+  }
+  return null;
 }
 
 /** The program's own installer uses a folder that often isn't on the search path. */

@@ -164,7 +164,7 @@ test("a second start raises the one window and hands over its command", async ()
 });
 
 test("a browser that dies opens the window again; the second time the application says so and quits", async () => {
-  expectMessages("ended twice within a minute, so Ostrand quits.");
+  expectMessages("ended twice within a minute.");
   await start();
   const gone = { type: "browser", reason: "crashed", exitCode: 139 };
   desktop.emit("processGone", gone);

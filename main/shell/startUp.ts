@@ -16,8 +16,7 @@ import type { Shell } from "./shell.js";
 import { clearVolatileChromiumCaches } from "./volatileCaches.js";
 
 const BROWSER_RETRY_MS = 60_000;
-const BROWSER_LOST_AGAIN =
-  "The browser that draws the windows ended twice within a minute, so Ostrand quits. Start it again.";
+const BROWSER_LOST_AGAIN = "The browser that draws Ostrand's windows ended twice within a minute.";
 
 /** Runs the application. Only the process that owns the data folder may call this. */
 export async function startUp(shell: Shell): Promise<void> {

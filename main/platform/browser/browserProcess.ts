@@ -207,12 +207,14 @@ const PASSING_ON = ["--no-zygote", "--no-sandbox"];
 const TEMP_PATH_MAX = 58;
 
 function browserEnvironment({ profileFolder }: BrowserOptions): NodeJS.ProcessEnv {
+  const { TMPDIR = "" } = process.env;
+  const isShort = (folder: string) => Buffer.byteLength(folder) <= TEMP_PATH_MAX;
   // Many systems delete what lay in `/tmp` unused for ten days. Without the socket, no dialog opens.
-  const folders = [sessionFolder(), process.env.TMPDIR];
+  const session = sessionFolder();
   return {
     ...process.env,
-    TMPDIR:
-      folders.find((folder) => folder && Buffer.byteLength(folder) <= TEMP_PATH_MAX) ?? "/tmp",
+    ...(!isShort(TMPDIR) && { TMPDIR: "/tmp" }),
+    ...(session && isShort(session) && { TMPDIR: session }),
     // Otherwise crash reports would go to the folder of the user's own browser.
     BREAKPAD_DUMP_LOCATION: join(profileFolder, "Crash Reports"),
   };

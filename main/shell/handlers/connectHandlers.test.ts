@@ -21,7 +21,7 @@ beforeEach(async () => {
   home = await makeFolder();
   board = await makeBoard();
   vi.stubEnv("HOME", home);
-  vi.stubEnv("PATH", `${home}/bin:/usr/bin:/bin`);
+  vi.stubEnv("PATH", `${home}/bin:${process.env.PATH}`);
   vi.stubEnv("CLAUDE_CONFIG_DIR", "");
   const desktop = createFakeDesktop({ folders: { home } });
   await openPlainWindow(desktop);
