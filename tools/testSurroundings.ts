@@ -4,7 +4,7 @@ import { delimiter, join } from "node:path";
 import { KNOWN_AGENTS } from "../common/agents/agentPrograms.js";
 import { setGitSettings } from "../main/repository/testing/gitSettings.js";
 import { mendPath } from "../main/shell/npmEnvironment.js";
-import { clearAtExit } from "./testFolders.js";
+import { clearAtExit, removeAtExit } from "./testFolders.js";
 
 /**
  * What tests see of the machine's environment: where its programs lie, and how the run goes on.
@@ -28,10 +28,7 @@ export function surroundTests(): void {
 
   // As the application does at its start, and before the home folder changes.
   mendPath();
-  process.env.PATH = (process.env.PATH ?? "")
-    .split(delimiter)
-    .map((searched, at) => withoutAgents(searched, join(folder, "programs", `${at}`)))
-    .join(delimiter);
+  process.env.PATH = (process.env.PATH ?? "").split(delimiter).map(withoutAgents).join(delimiter);
 
   for (const name of Object.keys(process.env)) if (!KEPT.test(name)) delete process.env[name];
   // In production, React lacks what tests of pages need.
@@ -46,11 +43,13 @@ const AGENTS: readonly string[] = KNOWN_AGENTS;
  * Some tests need an agent that is missing, and others bring their own. So a folder in which one lies
  * is replaced by links to all else that it holds.
  */
-function withoutAgents(searched: string, replacement: string): string {
+function withoutAgents(searched: string): string {
   if (!AGENTS.some((agent) => existsSync(join(searched, agent)))) return searched;
-  mkdirSync(replacement, { recursive: true });
+  // Pyenv can't cope with a blank in there.
+  const others = mkdtempSync(join(tmpdir(), "programs-"));
+  removeAtExit(others);
   for (const name of readdirSync(searched)) {
-    if (!AGENTS.includes(name)) symlinkSync(join(searched, name), join(replacement, name));
+    if (!AGENTS.includes(name)) symlinkSync(join(searched, name), join(others, name));
   }
-  return replacement;
+  return others;
 }

@@ -6,7 +6,7 @@ import { runGit } from "../repository/git/runner.js";
 
 /** Git leaves the folders of submodules empty in a new copy. */
 export async function emptySubmodules(copy: string): Promise<string[]> {
-  return existsSync(path.join(copy, ".gitmodules")) ? await emptyLinks(copy) : [];
+  return listsSubmodules(copy) ? await emptyLinks(copy) : [];
 }
 
 /**
@@ -23,9 +23,14 @@ export async function emptyFolders(
   // Where other copies lie in there, `.git` is a file.
   const isRepository = (name: string) => existsSync(path.join(repository, name, ".git", "HEAD"));
   return {
-    submodules: links.filter((name) => listed.includes(name)),
+    submodules: listsSubmodules(copy) ? links.filter((name) => listed.includes(name)) : [],
     inner: links.filter((name) => !listed.includes(name) && isRepository(name)),
   };
+}
+
+/** A sparse checkout may leave the list out. */
+function listsSubmodules(copy: string): boolean {
+  return existsSync(path.join(copy, ".gitmodules"));
 }
 
 async function emptyLinks(copy: string): Promise<string[]> {

@@ -55,9 +55,8 @@ async function verifiedWork() {
 test("the commit that was checked is merged, and the merge is on the record", async () => {
   const { shop, copy, request, records } = await verifiedWork();
   const laneHead = copy.git("rev-parse", "HEAD");
-  const result = await promoteLaneBranch({
-    ...{ ...request, baseBranch: "main", overrideReason: "Not needed." },
-  });
+  const asked = { ...request, baseBranch: "main", overrideReason: "Not needed." };
+  const result = await promoteLaneBranch(asked);
   expect(result).toEqual({
     merged: true,
     baseBranch: "main",

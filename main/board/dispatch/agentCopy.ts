@@ -221,18 +221,19 @@ export async function bindAgentCopy(
   const submodules = emptySubmodules.length > 0 ? fetchSubmodules(workspace) : null;
   const { warning } = withLandedWarning(
     {},
-    hookFailure &&
-      `${SAVED_PREFIX}a hook of the repository failed when the isolated copy was made, so what it sets up may be missing there: ${hookFailure}`,
-    submodules &&
-      `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run ${commandInWords(submodules)} before its checks.`,
-    operatorsInstall &&
-      `${SAVED_PREFIX}the isolated copy lacks packages of the project, and its agent can't install them. Run ${commandInWords(operatorsInstall)} first, so that the tests can run.`,
+    // These come first, since the page offers the others' commands at the end.
     inner.length > 0
       ? `The isolated copy lacks the files of ${namesInWords(inner)}, since git saves none of a folder that is a repository of its own. ${INNER_REPOSITORY_ADVICE}`
       : null,
     edited.length > 0
       ? `The isolated copy lacks your uncommitted changes in ${namesInWords(edited)}. If the task needs them, commit them and make a new task.`
       : null,
+    hookFailure &&
+      `${SAVED_PREFIX}a hook of the repository failed when the isolated copy was made, so what it sets up may be missing there: ${hookFailure}`,
+    submodules &&
+      `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run ${commandInWords(submodules)} before its checks.`,
+    operatorsInstall &&
+      `${SAVED_PREFIX}the isolated copy lacks packages of the project, and its agent can't install them. Run ${commandInWords(operatorsInstall)} first, so that the tests can run.`,
   );
   const remedy = [submodules, operatorsInstall].flatMap((command) => remedyOf(command) ?? []);
   return { briefed, pin, warning, remedy: remedy.join("\n") };

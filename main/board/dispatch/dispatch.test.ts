@@ -653,14 +653,14 @@ test("a dispatch tells which of the operator's files the copy lacks", async () =
 
   const { warning, inboxPath } = await dispatchPacketToAgent(start);
   const inner =
-    "The isolated copy lacks the files of frontend, since git saves none of a folder that is a repository of its own. For work on them, make a new task and choose that folder as its repository.";
-  expect(warning).toMatch(/^Saved, but the isolated copy lacks the files of lib\. Run /);
-  expect(warning?.replace(/^.* before its checks\. /, "")).toBe(
-    `${inner} The isolated copy lacks your uncommitted changes in menu.html. If the task needs them, commit them and make a new task.`,
-  );
+    "The isolated copy lacks the files of frontend, since git saves none of a folder that is a repository of its own. For work on them, make a new task and choose that folder as its repository. ";
+  const edited =
+    "The isolated copy lacks your uncommitted changes in menu.html. If the task needs them, commit them and make a new task. ";
+  const submodule = "Also, the isolated copy lacks the files of lib. Run “";
+  expect(warning?.startsWith(inner + edited + submodule), warning).toBe(true);
   expect(await readFile(inboxPath, "utf8")).toMatch(/Git left \W*lib\W* empty here/);
   const again = await dispatchPacketToAgent(start);
-  expect(again.warning?.endsWith(inner)).toBe(true);
+  expect(again.warning?.startsWith(inner + submodule), again.warning).toBe(true);
 });
 
 test("a copy for which the disk has no room is refused in a sentence, and made once there is", async () => {
