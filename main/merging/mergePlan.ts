@@ -122,13 +122,11 @@ async function obstacleTo(
   if (onto === null || conflicts.length > 0) return null;
   const variables = { GIT_ALTERNATE_OBJECT_DIRECTORIES: path.join(view.own, "objects") };
   const trial = ["read-tree", "--dry-run", "-m", "-u", onto, after];
-  // The merge leaves the folders of submodules as they are.
-  const options = { variables, settings: { "submodule.recurse": "false" } };
-  let answer = await askGit(repository, trial, options);
+  let answer = await askGit(repository, trial, { variables });
   if (!answer.ok) {
     // A file whose time changed counts as edited until git has read it again.
     await askGit(repository, ["update-index", "-q", "--refresh"]);
-    answer = await askGit(repository, trial, options);
+    answer = await askGit(repository, trial, { variables });
   }
   if (answer.ok) return null;
   if (answer.busy) {

@@ -655,8 +655,13 @@ test("a project with a submodule goes from start to merge as the warnings say", 
     /lib is at a commit that only this copy has — “git (.+)” in lib/.exec(refusal) ?? [];
   copy.git("-C", "lib", ...push.split(" "));
   await check();
+  // His edits there are no matter of the merge, whatever git would do by itself.
+  shop.git("config", "submodule.recurse", "true");
+  shop.write({ "lib/lib.c": "mine\n" });
   const landed = await merge();
   expect(landed).toMatchObject({ merged: true, gateGreen: true });
+  expect(await readFile(path.join(shop.top, "lib/lib.c"), "utf8")).toBe("mine\n");
+  shop.git("-C", "lib", "checkout", "--quiet", "lib.c");
   const [, update = ""] =
     /^Saved, but lib in .* Run “git (.+)” there/.exec(landed.warning ?? "") ?? [];
   shop.git(...allowed, ...update.split(" "));

@@ -221,6 +221,8 @@ function environmentOf(options: GitOptions, call: readonly string[]): NodeJS.Pro
   const command = call.find((word) => /^[a-z][a-z-]*$/.test(word)) ?? "";
   const settings = {
     ...(command !== "gc" && UNTIDIED),
+    // What lies in the operator's submodules stays as it is.
+    ...(command === "read-tree" && { "submodule.recurse": "false" }),
     ...(options.isForeign && { "core.fsmonitor": "false" }),
     ...(realHistory && REAL_HISTORY),
     ...options.settings,
