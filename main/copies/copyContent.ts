@@ -158,13 +158,13 @@ export const WITHOUT_LINE_ENDS = { "core.autocrlf": "input" };
  */
 export async function editedFiles(
   repository: string,
-  settings?: Record<string, string>,
+  settings: Record<string, string> = {},
 ): Promise<string[]> {
-  // A merge never touches what lies in a submodule.
+  // No merge is made that would change what lies in a submodule.
   const submodules = "--ignore-submodules=dirty";
   const format = ["--porcelain=v2", "-z", "--no-renames"];
   const status = ["status", ...format, "--untracked-files=no", submodules];
-  const options = { atMost: OBSERVE_MAX_BUFFER, ...(settings && { settings }) };
+  const options = { atMost: OBSERVE_MAX_BUFFER, settings };
   const entries = namesIn(await runGit(repository, status, options));
   return entries
     .filter((entry) => !entry.startsWith("#") && !SUBMODULE_ELSEWHERE.test(entry))

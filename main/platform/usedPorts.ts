@@ -4,7 +4,10 @@ import { linuxFolders } from "./processFolders.js";
 /** Linux lists a connection for a minute after its end. A server can be gone sooner. */
 const LOOK_EVERY_MS = 10_000;
 
-/** From here on, Linux gives ports to servers that name none, such as those that tests start for themselves. */
+/**
+ * From here on, Linux gives ports to servers that name none, such as those that tests start for
+ * themselves.
+ */
 const GIVEN_FROM = 32768;
 
 type IsMeant = (folder: string) => boolean;

@@ -119,9 +119,10 @@ function takeOutput(
       });
     }
     record.childBytes = (record.childBytes ?? 0) + Buffer.byteLength(text);
-    // The signs may arrive in two parts.
-    record.commitRefused = wasCommitRefused(record.tail + text) ?? record.commitRefused;
-    if (startsCodex(program)) record.sandboxForbidden ??= isSandboxForbidden(record.tail + text);
+    // A sign may arrive in two parts.
+    const recent = record.tail + text;
+    record.commitRefused = wasCommitRefused(recent) ?? record.commitRefused;
+    if (startsCodex(program)) record.sandboxForbidden ??= isSandboxForbidden(recent);
     addToTail(record, text);
     takeReportedUsage(record, brake, text);
     printed.push(words);

@@ -65,13 +65,13 @@ function whatIsSeen({ into }: AcceptedTask, diff: LaneDiff | null): string {
       ? `${diff.into} has all of this work, but it was checked for ${into}. Check that out to merge it there too, or say that this is all:`
       : `${diff.into} has all of this work.`;
   }
-  const same = namesInWords(diff.conflicts.map(escapedName));
-  if (diff.conflicts.length > 0)
+  if (diff.conflicts.length > 0) {
+    const same = namesInWords(diff.conflicts.map(escapedName));
     return `${diff.into} has changed the same lines of ${same} since. Did you merge it by hand?`;
+  }
+  if (diff.bringsNothing) return "Did you merge it by hand?";
   const changed = diff.files.flatMap(({ path, status }) => (status === "??" ? [] : path));
-  return diff.bringsNothing
-    ? "Did you merge it by hand?"
-    : `A merge would now change ${namesInWords(changed.map(escapedName))}. Did you merge it by hand, or on a server?`;
+  return `A merge would now change ${namesInWords(changed.map(escapedName))}. Did you merge it by hand, or on a server?`;
 }
 
 interface AwayProps extends Omit<AlreadyProps, "diff"> {

@@ -119,10 +119,8 @@ const WITHOUT_DEPS = /\bthe dependency is not available\b|^Could not find Hex\b/
  * npm notes what it has installed.
  */
 export async function outdatedPackagesOf(folder: string): Promise<ToldCommand | null> {
-  const modules = path.join(folder, "node_modules");
-  // Through a link, an installation would change another folder.
-  if ((await lstat(modules).catch(() => null))?.isSymbolicLink()) return null;
-  const installed = await packagesIn(path.join(modules, ".package-lock.json"));
+  if (await hasLinkedPackages(folder)) return null;
+  const installed = await packagesIn(path.join(folder, "node_modules", ".package-lock.json"));
   const locked = await packagesIn(path.join(folder, "package-lock.json"));
   const isOutdated = Object.keys(installed).some((place) => {
     const [version, named] = [installed, locked].map((all) => membersOf(all[place]).version);
@@ -170,8 +168,7 @@ export async function lacksNewPackages(folder: string): Promise<boolean> {
 async function installedPackages(folder: string): Promise<{ areHere: boolean; lackSome: boolean }> {
   const entryAt = (name: string) => lstat(path.join(folder, name)).catch(() => null);
   const installed = { areHere: false, lackSome: false };
-  // Through a link, an installation would change another folder.
-  if ((await entryAt("node_modules"))?.isSymbolicLink()) return installed;
+  if (await hasLinkedPackages(folder)) return installed;
   const noted = await notedByYarn(folder);
   for (const part of new Set([".", ...(await partsOf(folder, "together"))])) {
     const place = path.join(folder, part);
@@ -193,6 +190,12 @@ async function installedPackages(folder: string): Promise<{ areHere: boolean; la
     }
   }
   return installed;
+}
+
+/** Through such a link, an installation would change another folder. */
+async function hasLinkedPackages(folder: string): Promise<boolean> {
+  const entry = await lstat(path.join(folder, "node_modules")).catch(() => null);
+  return entry?.isSymbolicLink() === true;
 }
 
 /** Yarn can keep packages elsewhere, and notes here which part of the project uses which. */
