@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { mkdir, mkdtemp, readlink, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readlink, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
@@ -113,13 +113,13 @@ test("opens its window although a start that was killed has left an empty one", 
 test("opens dialogs also after the system has deleted what lay unused in its temporary folder", async () => {
   const other = await openMachine();
   onTestFinished(other.close);
-  const session = await mkdtemp("/tmp/session-");
-  onTestFinished(() => rm(session, { recursive: true }));
-  other.environment.XDG_RUNTIME_DIR = session;
-  other.environment.TMPDIR = join(other.home, "t");
-  await mkdir(other.environment.TMPDIR);
+  const temp = join(other.home, "t");
+  await mkdir(temp);
+  other.environment.TMPDIR = temp;
   const app = await other.start();
-  await rm(other.environment.TMPDIR, { recursive: true });
+  // It leaves the sockets of running programs.
+  const left = await readdir(temp, { recursive: true });
+  await rm(join(temp, left.find((name) => name.endsWith("/SingletonCookie")) ?? ""));
   const picked = app.ask("pickBoardFolder");
   await clickToClose(await app.otherPage("Connect Ostrand board folder"), "Cancel");
   expect(await picked).toBeNull();

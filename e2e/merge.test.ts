@@ -1,3 +1,4 @@
+import { execSync } from "node:child_process";
 import { appendFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { repositoryAt } from "../main/repository/testing/testRepository.js";
@@ -46,13 +47,9 @@ test("reviews, accepts and merges a second round, and says what the merge leaves
   repository.write({ "README.md": "hello again\n" });
   await press("Merge now");
   await drawer.getByText("README.md", { exact: true }).waitFor();
-  const commands = drawer.getByText(/^git stash/);
-  expect(await commands.allTextContents()).toEqual(["git stash", "git stash pop"]);
-  repository.git("stash");
+  execSync(await drawer.getByLabel("Command that commits your changes").innerText());
   await press("Merge now");
   await drawer.getByText(/^Landed cv\/codex\/.* → main .* gate green$/).waitFor();
   expect(repository.git("ls-files")).not.toContain("feature.txt");
-  expect(await commands.allTextContents()).toEqual(["git stash pop"]);
-  repository.git("stash", "pop");
-  expect(repository.git("status", "--porcelain")).toBe("M README.md");
+  expect(repository.git("show", "HEAD:README.md")).toBe("hello again");
 });

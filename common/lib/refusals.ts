@@ -37,7 +37,7 @@ const REFUSAL_CODES = [
   /**
    * The operator has to do something in his repository before it can take a merge. If he gave a reason
    * for the merge, that may be on the record already. `files`: what he has edited there, if he is to
-   * commit it or put it aside.
+   * commit it. `detail`: the command that does, unless it would commit something else too.
    */
   "REPOSITORY_NOT_READY",
   "UNKNOWN_AGENT",

@@ -28,6 +28,8 @@ export interface LaneDiff {
    * null when the folder isn't a copy.
    */
   into: string | null;
+  /** The branch that he had checked out when the copy was made, if it is known. */
+  madeOn?: string | undefined;
   /** The last commit of that branch; null when it has none. */
   base: string | null;
   stat: string;

@@ -1,3 +1,4 @@
+import { execSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   appendFileSync,
@@ -25,7 +26,7 @@ import {
 } from "../repository/testing/testRepository.js";
 import { prepareWorkspace } from "./agentBridge.js";
 import { noteOfCheckout, ownIgnoreList, readCheckout } from "./checkoutSettings.js";
-import { editedFiles, readContentBeyond } from "./copyContent.js";
+import { commitOfEdits, editedFiles, readContentBeyond, WITHOUT_LINE_ENDS } from "./copyContent.js";
 import type { LaneOrigin } from "./copyView.js";
 
 let folder: TestFolder;
@@ -372,10 +373,40 @@ it("counts the operator's edits, but nothing that lies in a submodule, nor its c
   expect(await editedFiles(shop.top)).toEqual(["README.md", "read me.md"]);
 });
 
-async function addLibrary(): Promise<void> {
+it("names the command that commits the operator's edits, unless that would commit something else", async () => {
+  const own = makeTestRepository(path.join(folder.path, "own shop"), {
+    "README.md": "hello\n",
+    ".env": "KEY=1\n",
+  });
+  await addLibrary(own);
+  const command = async () =>
+    await commitOfEdits(own.top, await editedFiles(own.top, WITHOUT_LINE_ENDS));
+  own.write({ "README.md": "more\n", "new.txt": "" });
+  execSync((await command()) ?? "", { cwd: "/" });
+  expect(own.git("show", "--format=", "--name-only")).toBe("README.md");
+  expect(own.git("status", "--short")).toBe("?? new.txt");
+
+  own.write({ "README.md": "less\n", ".env": "KEY=2\n" });
+  expect(await command()).toBeUndefined();
+  own.git("checkout", "--quiet", ".env");
+  expect(await command()).toBeDefined();
+  // As Git for Windows leaves a file that another git looks at.
+  const windows = { "windows.txt": "one\r\n" };
+  own.git("config", "core.autocrlf", "true");
+  own.commit(windows);
+  own.git("config", "core.autocrlf", "false");
+  own.write({ ...windows, "README.md": "more\n" });
+  expect(await command()).toBeUndefined();
+  own.git("config", "core.autocrlf", "true");
+  expect(await command()).toBeDefined();
+  repositoryAt(path.join(own.top, "lib")).commit({});
+  expect(await command()).toBeUndefined();
+});
+
+async function addLibrary(to = shop): Promise<void> {
   const library = makeTestRepository(path.join(folder.path, "library"));
-  shop.git("-c", "protocol.file.allow=always", "submodule", "--quiet", "add", library.top, "lib");
-  shop.commit({});
+  to.git("-c", "protocol.file.allow=always", "submodule", "--quiet", "add", library.top, "lib");
+  to.commit({});
 }
 
 it("takes the operator's ignore list also from the machine's settings, but not from the repository's", async () => {

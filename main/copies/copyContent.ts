@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import path from "node:path";
 import { isSecretFile } from "../../common/lib/secretFileNames.js";
+import { quotedForShell } from "../../common/repository/toldCommand.js";
 import { mapWithConcurrency } from "../platform/mapWithConcurrency.js";
 import { dependencyFolderOf } from "../repository/firstCommitRules.js";
 import {
@@ -160,15 +161,36 @@ export async function editedFiles(
   repository: string,
   settings: Record<string, string> = {},
 ): Promise<string[]> {
+  const entries = await trackedChanges(repository, settings);
+  return entries.filter((entry) => !SUBMODULE_ELSEWHERE.test(entry)).map(nameInStatus);
+}
+
+/**
+ * The command with which he commits these files, which he has edited there. Undefined where it would
+ * also commit something else, or passwords.
+ */
+export async function commitOfEdits(
+  repository: string,
+  edited: readonly string[],
+): Promise<string | undefined> {
+  const quoted = quotedForShell(repository);
+  if (quoted === null || edited.some(isSecretFile)) return undefined;
+  const isAll = (await trackedChanges(repository)).length === edited.length;
+  return isAll ? `git -C ${quoted} commit --all -m "chore: add my changes"` : undefined;
+}
+
+/** All that `git commit --all` would commit, unless `settings` say otherwise. */
+async function trackedChanges(
+  repository: string,
+  settings: Record<string, string> = {},
+): Promise<string[]> {
   // No merge is made that would change what lies in a submodule.
   const submodules = "--ignore-submodules=dirty";
   const format = ["--porcelain=v2", "-z", "--no-renames"];
   const status = ["status", ...format, "--untracked-files=no", submodules];
   const options = { atMost: OBSERVE_MAX_BUFFER, settings };
   const entries = namesIn(await runGit(repository, status, options));
-  return entries
-    .filter((entry) => !entry.startsWith("#") && !SUBMODULE_ELSEWHERE.test(entry))
-    .map(nameInStatus);
+  return entries.filter((entry) => !entry.startsWith("#"));
 }
 
 /** The name comes last, and may contain spaces. A file with a conflict has more fields before it. */

@@ -38,6 +38,8 @@ export interface LaneOrigin {
   /** Null when the first dispatch didn't record it. */
   commit: string | null;
   checkout: CheckoutSettings | null;
+  /** The operator's branch at that time, if it is known. */
+  madeOn?: string | undefined;
   /** What the newest checks wrote there. */
   byChecks?: ChecksOutput | null | undefined;
 }

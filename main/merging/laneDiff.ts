@@ -70,6 +70,7 @@ export async function computeLaneDiff(
       branch: head.branch,
       commit,
       into,
+      madeOn: origin?.madeOn,
       base: onto,
       stat: stats.join("").trimEnd(),
       files: changedFiles(merge.changes, beyond),

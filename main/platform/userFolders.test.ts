@@ -6,7 +6,6 @@ import { makeFolder } from "./testing/folders.js";
 import {
   makeClosedFolder,
   parseUserDirs,
-  sessionFolder,
   settingsFolder,
   windowsUserFolder,
 } from "./userFolders.js";
@@ -69,23 +68,5 @@ test.skipIf(process.platform === "win32")(
     await symlink(data, path.join(data, "link"));
     expect(() => makeClosedFolder(data, "link")).toThrow("Another account can write to");
     expect((await stat(data)).mode & 0o777).toBe(0o777);
-  },
-);
-
-test.skipIf(process.platform === "win32")(
-  "a session's folder counts only if it belongs to this account alone",
-  async () => {
-    const folder = await makeFolder();
-    expect(sessionFolder(folder)).toBe(folder);
-    for (const other of ["", "here", path.join(folder, "none")]) {
-      expect(sessionFolder(other)).toBeUndefined();
-    }
-    await chmod(folder, 0o777);
-    expect(sessionFolder(folder)).toBeUndefined();
-    await chmod(folder, 0o700);
-    // As after `su`, which keeps the variable of the account before.
-    const account = vi.spyOn(process, "getuid").mockReturnValue(54321);
-    onTestFinished(() => account.mockRestore());
-    expect(sessionFolder(folder)).toBeUndefined();
   },
 );

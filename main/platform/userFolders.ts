@@ -86,20 +86,6 @@ function isOwnedFolder(entry: Stats): boolean {
   return entry.isDirectory() && (account === undefined || entry.uid === account);
 }
 
-/**
- * The folder for what lasts until the user signs out, such as sockets. Undefined if there is none that
- * belongs to this account.
- */
-export function sessionFolder(configured = process.env.XDG_RUNTIME_DIR): string | undefined {
-  const folder = xdgFolder(configured, "");
-  try {
-    accessSync(folder, constants.W_OK);
-    return isOwnFolder(folder) ? folder : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 /** The folder in which programs keep their settings. */
 export function settingsFolder(
   platform: NodeJS.Platform,

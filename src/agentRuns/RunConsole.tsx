@@ -106,7 +106,6 @@ function RailConsole({ summary, failure, list }: RailProps) {
   const [expanded, setExpanded] = useState(false);
   if (!summary) return failure;
   const { line, who, duration, mark, note } = summary;
-  const usual = expanded ? "Collapse the run console" : "Expand the run console";
   return (
     <section className="run-console rail-variant" aria-label="Agent runs">
       <div className="summary">
@@ -114,7 +113,7 @@ function RailConsole({ summary, failure, list }: RailProps) {
         <button
           type="button"
           aria-expanded={expanded}
-          title={note ? `${line} — ${note}` : usual}
+          title={`${line} — ${note}`}
           onClick={() => setExpanded(!expanded)}
         >
           <span className="cut">{who}</span>
@@ -122,11 +121,9 @@ function RailConsole({ summary, failure, list }: RailProps) {
         </button>
         <SummaryAct summary={summary} />
       </div>
-      {note && (
-        <p className="reason hint" title={note}>
-          {note}
-        </p>
-      )}
+      <p className="reason hint" title={note}>
+        {note}
+      </p>
       {failure}
       {expanded && <div className="list">{list}</div>}
     </section>

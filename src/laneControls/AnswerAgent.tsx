@@ -11,6 +11,7 @@ import { pendingSteeringForLane } from "../lanes/laneAssignments.js";
 import { latestLaneReturn } from "../lanes/laneRecords.js";
 import { classNames } from "../lib/classNames.js";
 import { useDraft } from "../lib/drafts.js";
+import { sandboxForbiddenText } from "../runs/runOutcome.js";
 import { useBoardRuns } from "../runs/useRuns.js";
 import { answerAgent } from "./acts/answerAgent.js";
 import { useLaneAct } from "./acts/laneActs.js";
@@ -62,6 +63,10 @@ export function AnswerAgent({ boardFolderPath, taskId, packetPath, lane, isRead 
       {notes.map(({ id, note }) => (
         <Quote key={id}>“{note}”</Quote>
       ))}
+      {/* Codex can say so through Ostrand's tool, which runs outside of its sandbox. */}
+      {lastRun?.returnLane && lastRun.sandboxForbidden && (
+        <p className="pending">{sandboxForbiddenText}</p>
+      )}
       {(asksOperator || !isAnswered) && (
         <div className={classNames("stack", "answer", isRead && "read")}>
           <Field

@@ -20,6 +20,7 @@ interface AlreadyProps extends HandMergeRequest {
 
 /** For work that the operator merged in a way that git can't recognise. */
 export function AlreadyMerged({ accepted, diff, onNoted, ...lane }: AlreadyProps) {
+  const [isAsked, setIsAsked] = useState(false);
   const [isSending, setIsSending] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   // As long as his branch hasn't moved, it can't have got anything.
@@ -41,13 +42,17 @@ export function AlreadyMerged({ accepted, diff, onNoted, ...lane }: AlreadyProps
     <div>
       <p className="muted">
         {whatIsSeen(accepted, diff)}{" "}
-        <LinkButton
-          busy={isSending}
-          title="The task is then finished. Nothing is merged."
-          onClick={() => void note()}
-        >
-          It's in my branch
-        </LinkButton>
+        {isAsked ? (
+          <>
+            Then the task is finished, and nothing is merged.{" "}
+            <LinkButton busy={isSending} onClick={() => void note()}>
+              Yes, my branch has it
+            </LinkButton>{" "}
+            · <LinkButton onClick={() => setIsAsked(false)}>cancel</LinkButton>
+          </>
+        ) : (
+          <LinkButton onClick={() => setIsAsked(true)}>It's in my branch</LinkButton>
+        )}
       </p>
       {problem !== null && (
         <p className="alarm" role="alert">

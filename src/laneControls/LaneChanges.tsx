@@ -42,12 +42,15 @@ const named = (files: readonly string[]) => namesInWords(files.map(escapedName))
  * the operator's, and what a merge does beyond the changes that are shown.
  */
 export function MergeNotes({ diff }: { diff: LaneDiff }) {
-  const { into, conflicts, differing, movedFrom } = diff;
+  const { into, madeOn, conflicts, differing, movedFrom } = diff;
   return (
     <>
       {conflicts.length > 0 && (
         <p className="pending">
           {named(conflicts)}: {into} changed the same lines. Send it back to have them merged.
+          {madeOn &&
+            madeOn !== into &&
+            ` That brings in all of ${into}. This task began on ${madeOn}, so check that out first if its work belongs there.`}
         </p>
       )}
       {differing.length > 0 && movedFrom === null && (

@@ -5,8 +5,10 @@ import {
   laneOf,
   type TaskStanding,
 } from "../../common/board/standing.js";
+import { nameOnBoard } from "../agents/agentNames.js";
 import { Quote } from "../components/ui/Quote.js";
 import { isReviewDue } from "../lanes/gauntletArming.js";
+import { pendingSteeringForLane } from "../lanes/laneAssignments.js";
 import { latestLaneReturn } from "../lanes/laneRecords.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
 import { laneVerifyRecord, latestVerifyOnPin } from "../lanes/verifyState.js";
@@ -64,9 +66,23 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
   // What the agent has returned after the merge.
   const said =
     canJudge && own.stage === "merged" && latestLaneReturn(ops, taskId, agentId)?.verdict?.trim();
+  // Beside a question of the agent, they stand there.
+  const notes = canJudge && !own.awaitsAnswer ? pendingSteeringForLane(ops, props.target) : [];
   return (
     <div className="lane-verdict" ref={tellHeight}>
       {said && <Quote claim>“{said}”</Quote>}
+      {notes.length > 0 && (
+        <div className="stack">
+          <p className="pending">
+            {nameOnBoard(agentId, ops.agents)} may have missed this, and gets it with its next run:
+          </p>
+          <div className="notes">
+            {notes.map(({ id, note }) => (
+              <Quote key={id}>“{note}”</Quote>
+            ))}
+          </div>
+        </div>
+      )}
       {canAccept && (
         <LaneAcceptControl
           {...lane}

@@ -141,6 +141,9 @@ test("the operator himself says that his branch has work which git can't find th
   const { rerender } = render(await page());
   await screen.findByText(/^main has changed the same lines of done\.txt since\./);
   fireEvent.click(screen.getByRole("button", { name: "It's in my branch" }));
+  screen.getByText(/Then the task is finished, and nothing is merged\./);
+  expect(onPromoted).not.toHaveBeenCalled();
+  fireEvent.click(screen.getByRole("button", { name: "Yes, my branch has it" }));
   await vi.waitFor(() => expect(onPromoted).toHaveBeenCalled());
   rerender(await page());
   await screen.findByText(/^Nothing to merge/);

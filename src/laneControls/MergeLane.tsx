@@ -48,8 +48,10 @@ export function MergeLane({ standing, ...lane }: LaneProps) {
   const own = laneOf(standing, agentId);
   const acts = useLaneActsOfTask(boardFolderPath, taskId);
   const laneId = laneControlId(taskId, agentId);
-  // The result of a merge made in this window says more than the record does.
-  const isTold = acts.some(({ name, place }) => name === "merge" && place.lane === laneId);
+  // The result of a merge made in this window says more than the record does. A question doesn't.
+  const isTold = acts.some(
+    ({ name, place, phase }) => name === "merge" && place.lane === laneId && phase.kind !== "draft",
+  );
   const recorded = ops.promotions.findLast((entry) => isLaneRecordFor(entry, taskId, agentId));
   if (own && lacksCommit(own)) return <p className="pending">{uncommittedNote}</p>;
   if (own?.stage !== "merged" || isTold) return <Merge own={own} {...lane} />;

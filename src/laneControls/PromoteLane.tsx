@@ -1,14 +1,18 @@
 import { useRef } from "react";
 import { laneControlId, OVERRIDE_REASON_MAX } from "../../common/board/lanes.js";
+import { namesInWords } from "../../common/verify/namesInWords.js";
 import { Button } from "../components/ui/Button.js";
+import { Facts } from "../components/ui/Facts.js";
 import { LinkButton } from "../components/ui/LinkButton.js";
+import { Log } from "../components/ui/Log.js";
+import { Measured } from "../components/ui/Measured.js";
 import { isWebShell } from "../lib/bridge.js";
+import { escapedName } from "../lib/fileNames.js";
 import { type LanePlace, laneAct, useLaneAct } from "./acts/laneActs.js";
 import { laneDrafts } from "./acts/laneDraftForms.js";
 import { mergeCommand, mergedText, promoteLane } from "./acts/mergeLane.js";
 import { CopyLink, SavedWarning } from "./GitCommands.js";
 import { ReasonForm } from "./ReasonForm.js";
-import { StashCommands } from "./StashCommands.js";
 
 interface Props {
   boardFolderPath: string | null;
@@ -46,7 +50,7 @@ function Promotion({
   const mergeNow = useRef<HTMLButtonElement>(null);
 
   if (phase?.kind === "answered") {
-    const { result, mayHaveStashed } = phase;
+    const { result } = phase;
     const isFact = result.merged && result.chainRecorded;
     return (
       <div className="stack" role="status">
@@ -55,7 +59,6 @@ function Promotion({
         </p>
         {result.merged && !result.chainRecorded && <p className="pending">{result.note}</p>}
         <SavedWarning warning={result.warning} remedy={result.remedy} />
-        {mayHaveStashed && <StashCommands repoPath={repoPath} />}
       </div>
     );
   }
@@ -110,7 +113,7 @@ function Promotion({
         </p>
       )}
       {phase.kind === "draft" && phase.edited && (
-        <StashCommands repoPath={repoPath} edited={phase.edited} />
+        <OwnEdits edited={phase.edited} commit={phase.commit} />
       )}
       {phase.kind === "draft" && phase.canOverride && (
         <ReasonForm
@@ -127,6 +130,33 @@ function Promotion({
         />
       )}
     </div>
+  );
+}
+
+interface EditsProps {
+  edited: readonly string[];
+  commit: string | undefined;
+}
+
+/** What the operator has edited in his own folder, and the command that commits it. */
+function OwnEdits({ edited, commit }: EditsProps) {
+  return (
+    <>
+      <Facts
+        facts={[
+          ["Edited", <Measured key="names">{namesInWords(edited.map(escapedName))}</Measured>],
+        ]}
+      />
+      {commit && (
+        <>
+          <Log aria-label="Command that commits your changes">{commit}</Log>
+          <p className="hint">
+            <CopyLink text={commit}>copy command</CopyLink> New files aren't in it: run “git add”
+            for those first.
+          </p>
+        </>
+      )}
+    </>
   );
 }
 

@@ -21,7 +21,7 @@ import { type NewTaskFields, newTaskDraft, validateNewTask } from "./newTaskInpu
 import { closeNewTaskSheet, newTaskSheetStore } from "./newTaskSheetStore.js";
 import { PlanningSection } from "./planner/PlanningSection.js";
 import type { RoadmapPlanner } from "./planner/useRoadmapPlanner.js";
-import { sampleAuditTask } from "./sampleTask.js";
+import { sampleAuditTask, withoutExampleText } from "./sampleTask.js";
 import { useCreateTask } from "./useCreateTask.js";
 import { useExampleText } from "./useExampleText.js";
 import "./newTaskSheet.css";
@@ -59,7 +59,8 @@ export function NewTaskSheet({ bridge, visible, planner }: Props) {
 
   const change = (changes: Partial<NewTaskFields>) => {
     setExample(null);
-    setDraft({ ...fields, ...changes });
+    const next = { ...fields, ...changes };
+    setDraft(changes.title === undefined ? next : withoutExampleText(next));
   };
   const current = rows.find(({ id }) => id === fields.agentId) ?? defaultAgentChoice(rows);
   const canCreate = folderPath !== null && boardProblem === null && rows.length > 0;

@@ -1,4 +1,4 @@
-import { type SyntheticEvent, useRef } from "react";
+import { type MouseEvent, type SyntheticEvent, useRef } from "react";
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
 
@@ -13,8 +13,10 @@ export function useExampleText(isExample: boolean) {
   };
   return {
     onFocus: select,
-    // A click first focuses the field and then moves the caret, which would undo the selection.
-    onClick(event: SyntheticEvent<TextField>) {
+    // A click first focuses the field. Then the browser moves the caret, which would undo the
+    // selection.
+    onMouseUp(event: MouseEvent<TextField>) {
+      if (isExample && !isVisited.current) event.preventDefault();
       select(event);
       isVisited.current = true;
     },

@@ -33,8 +33,8 @@ export interface RunConsoleSummary {
   /** The agent's name on the board. */
   agent: string;
   mark: MarkState;
-  /** The run's state if it isn't simply running, and why it ended. */
-  note: string | null;
+  /** The run's task, its state if it isn't simply running, and why it ended. */
+  note: string;
   /** The run failed. */
   attention: boolean;
   canStop: boolean;
@@ -69,7 +69,7 @@ export function runConsoleSummary(
     line: `${who} · ${duration}`,
     who,
     duration,
-    note: primary.status === "running" ? null : label,
+    note: primary.status === "running" ? primary.taskId : `${primary.taskId} · ${label}`,
   };
 }
 
@@ -105,7 +105,7 @@ export function runIcon({
 }: Pick<RunConsoleSummary, "line" | "liveCount" | "note" | "attention">): RunIcon {
   return {
     badge: liveCount > 0 ? String(liveCount) : attention ? "!" : "",
-    label: note ? `${line} — ${note}` : line,
+    label: `${line} — ${note}`,
   };
 }
 

@@ -102,18 +102,18 @@ test("all runs in one line", () => {
   expect(summaryOf()).toBeNull();
   expect(summaryOf(runRecord("0"), queued, runRecord("a", { status: "queued" }))).toMatchObject({
     line: "2 runs · claude · 30s",
-    note: "Queued",
+    note: "TASK-0042 · Queued",
     canStop: false,
   });
   expect(summaryOf(queued, runRecord("a", { status: "running" }))).toMatchObject({
     line: "2 runs · codex · 60s",
-    note: null,
+    note: "TASK-0042",
     canStop: true,
   });
   const kept = { historical: true, status: "running-from-before" } as const;
   expect(summaryOf(runRecord("a", kept), runRecord("b", { historical: true }))).toMatchObject({
     line: "1 run · codex · 60s",
-    note: "Still running from before",
+    note: "TASK-0042 · Still running from before",
     canStop: true,
   });
   const noteOf = (changes: Partial<RunRecord>) => summaryOf(runRecord("a", changes))?.note;

@@ -84,6 +84,9 @@ export function lastRunText(run: RunRecord, agent: string): string {
   return more ? `${sentence} ${endSentence(more)}` : sentence;
 }
 
+export const sandboxForbiddenText =
+  "This computer forbids Codex’s sandbox, so none of its commands could run. “Good to know” says how to allow it.";
+
 /** Why a run that ended by itself has no return on the record, if that is known. */
 export function missingReturnReason(run: RunRecord): string | null {
   const { returnProblem, returnLane, status, words = "", sandboxForbidden } = run;
@@ -91,12 +94,10 @@ export function missingReturnReason(run: RunRecord): string | null {
     return `The agent’s return can’t be written into the task: ${returnProblem}. Ostrand tries again until it can.`;
   }
   if (status !== "exited" || returnLane) return null;
-  if (closingSignal(words) !== undefined) {
-    return "The agent ended with a return that Ostrand can’t read, because of its form. It stands at the end of its output.";
-  }
-  return sandboxForbidden
-    ? "This computer forbids Codex’s sandbox, so none of its commands could run. “Good to know” says how to allow it."
-    : null;
+  if (sandboxForbidden) return sandboxForbiddenText;
+  return closingSignal(words) === undefined
+    ? null
+    : "The agent ended with a return that Ostrand can’t read, because of its form. It stands at the end of its output.";
 }
 
 /** The reason may contain output of the agent, so credentials are removed. */

@@ -918,11 +918,11 @@ test("a repository that isn't ready, or a lane that isn't free, is refused befor
   shop.git("stash");
   shop.commit({ "README.md": "newer\n" });
   expect(() => shop.git("stash", "pop")).toThrow();
-  // Git would refuse to stash these.
   await expect(promoteLaneBranch(request)).rejects.toMatchObject({
     message:
-      "the repo has unresolved conflicts in README.md — resolve them and run “git add” first",
-    files: undefined,
+      "the repo has unresolved conflicts in README.md — take out the lines with “<<<<<<<”, “=======” and “>>>>>>>”, then commit",
+    files: ["README.md"],
+    detail: `git -C "${shop.top}" commit --all -m "chore: add my changes"`,
   });
   shop.git("reset", "--quiet", "--hard");
   shop.git("merge", "--quiet", "--no-ff", "--no-commit", `cv/claude/${TASK}`);

@@ -7,6 +7,7 @@ import {
   type JsonObject,
   type JsonValue,
   membersOf,
+  textOrAbsent,
   textOrEmpty,
   textOrNull,
 } from "../../../common/lib/json.js";
@@ -127,6 +128,7 @@ function originFrom(
     // Git would take other words for options, and some of those write files.
     commit: FULL_ID.test(commit) ? commit : null,
     checkout: pinnedCheckout(newest.checkout),
+    madeOn: textOrAbsent(first.madeOn),
     byChecks: outputsByCopy(records).get(workspaceKey(textOrEmpty(newest.sandboxWorkspace))),
   };
 }

@@ -1,7 +1,7 @@
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { movedBranchText } from "../../../common/verify/laneDiff.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
-import { editedFiles, WITHOUT_LINE_ENDS } from "../../copies/copyContent.js";
+import { commitOfEdits, editedFiles, WITHOUT_LINE_ENDS } from "../../copies/copyContent.js";
 import { commitBeforeMove } from "../../merging/movedBranch.js";
 import { required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
@@ -15,8 +15,8 @@ interface Lane {
   laneHead: string;
 }
 
-function notReady(message: string, files?: readonly string[]): Error {
-  return new RefusalError("REPOSITORY_NOT_READY", message, undefined, { files });
+function notReady(message: string, files?: readonly string[], commit?: string): Error {
+  return new RefusalError("REPOSITORY_NOT_READY", message, commit, { files });
 }
 
 /**
@@ -45,12 +45,21 @@ export async function readyBranch(
   }
   const edited = await editedFiles(repository);
   if (edited.length > 0) {
-    await refuseConflicts(repository);
-    // A stash would put the lane's files into the operator's folder.
+    const withoutLineEnds = await editedFiles(repository, WITHOUT_LINE_ENDS);
     const before = await commitBeforeMove(repository, branch, laneHead);
+    // The lane's files are missing in his folder then, and a commit would undo them.
+    const commit = before === null ? await commitOfEdits(repository, withoutLineEnds) : undefined;
+    const conflicts = await filesWithConflicts(repository);
+    if (conflicts.length > 0) {
+      throw notReady(
+        `the repo has unresolved conflicts in ${namesInWords(conflicts)} — take out the lines with “<<<<<<<”, “=======” and “>>>>>>>”, then commit`,
+        edited,
+        commit,
+      );
+    }
     if (before !== null) throw notReady(movedBranchText(branch, before));
     // In WSL, all files of a project that Git for Windows cloned count as edited.
-    if ((await editedFiles(repository, WITHOUT_LINE_ENDS)).length < edited.length) {
+    if (withoutLineEnds.length < edited.length) {
       throw notReady(
         "git finds the line ends of Windows in the repo and takes them for changes of yours — run “git config core.autocrlf input” there first",
       );
@@ -58,6 +67,7 @@ export async function readyBranch(
     throw notReady(
       `the repo has uncommitted changes to tracked files — commit or stash them first so a conflicted merge cannot mix with your work`,
       edited,
+      commit,
     );
   }
   return branch;
@@ -75,12 +85,8 @@ export async function refuseUnfinished(repository: string): Promise<void> {
   );
 }
 
-/** A stash that conflicts with newer work leaves these, and git puts none of them aside again. */
-async function refuseConflicts(repository: string): Promise<void> {
+/** As `git stash pop` leaves them where newer work changed the same lines. */
+async function filesWithConflicts(repository: string): Promise<string[]> {
   const ask = ["diff", "--name-only", "--diff-filter=U", "-z"];
-  const names = namesIn(await runGit(repository, ask, { atMost: OBSERVE_MAX_BUFFER }));
-  if (names.length === 0) return;
-  throw notReady(
-    `the repo has unresolved conflicts in ${namesInWords(names)} — resolve them and run “git add” first`,
-  );
+  return namesIn(await runGit(repository, ask, { atMost: OBSERVE_MAX_BUFFER }));
 }

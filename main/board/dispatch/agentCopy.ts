@@ -23,7 +23,7 @@ import {
   type PreparedWorkspace,
   prepareWorkspace,
 } from "../../copies/agentBridge.js";
-import { editedFiles, WITHOUT_LINE_ENDS } from "../../copies/copyContent.js";
+import { commitOfEdits, editedFiles, WITHOUT_LINE_ENDS } from "../../copies/copyContent.js";
 import type { DispatchPin } from "../../copies/dispatchPin.js";
 import { emptyFolders } from "../../copies/emptySubmodules.js";
 import { linkNeighbours } from "../../copies/neighbours.js";
@@ -64,8 +64,6 @@ export interface MadeCopy {
     operatorsInstall: ToldCommand | null;
     /** Folders whose files git can't bring into the copy. */
     inner: readonly string[];
-    /** What the operator had edited, but not committed, when the copy was made. */
-    edited: readonly string[];
   } | null;
   /** Set only when the operator asked for changes. */
   revisionRepo: RevisionRepo | undefined;
@@ -147,11 +145,25 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
     const briefed: BriefedCopy = {
       ...{ workspace, branch, conflict, laterChecks, emptySubmodules },
       install: canInstall && packages ? packages.command : null,
+      edits: created ? await editsBeside(repo, found.madeOn).catch(() => null) : null,
     };
     const operatorsInstall = !canInstall && packages ? packages.told : null;
-    const edited = created ? await editedFiles(repo, WITHOUT_LINE_ENDS).catch(() => []) : [];
-    return { copy: { prepared, found, briefed, operatorsInstall, inner, edited }, revisionRepo };
+    return { copy: { prepared, found, briefed, operatorsInstall, inner }, revisionRepo };
   });
+}
+
+/** What the operator has edited, but not committed, while a copy is made. */
+async function editsBeside(repo: string, branch?: string): Promise<BriefedCopy["edits"]> {
+  const files = await editedFiles(repo, WITHOUT_LINE_ENDS);
+  if (files.length === 0) return null;
+  // The checks and rules of the task are fixed by now.
+  const into = files.some((name) => name.startsWith(".corvane/")) ? undefined : branch;
+  return { files, into, commit: into && (await commitOfEdits(repo, files)) };
+}
+
+function editsText({ files, into, commit }: NonNullable<BriefedCopy["edits"]>): string {
+  const help = commit ? `run “${commit}” first` : "commit them first";
+  return `The isolated copy lacks your uncommitted changes in ${namesInWords(files)}. If the task needs them, ${into ? help : "commit them and make a new task"}.`;
 }
 
 async function recordedOrigin({ boardFolderPath, taskId }: AskedDispatch, copy: string) {
@@ -208,8 +220,8 @@ export async function bindAgentCopy(
     revisionRepo && (await revalidateRevisionRepo(boardFolderPath, taskId, agentId, revisionRepo));
   if (round?.kind === "refused") throw new Error(round.message);
   if (copy === null) return null;
-  const { prepared, found, briefed, operatorsInstall, inner, edited } = copy;
-  const { conflict, laterChecks, emptySubmodules } = briefed;
+  const { prepared, found, briefed, operatorsInstall, inner } = copy;
+  const { conflict, laterChecks, emptySubmodules, edits } = briefed;
   const { workspace, hookFailure } = prepared;
   await claimCopy(found.sandboxWorkspace, boardFolderPath, prepared);
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
@@ -225,9 +237,7 @@ export async function bindAgentCopy(
     inner.length > 0
       ? `The isolated copy lacks the files of ${namesInWords(inner)}, since git saves none of a folder that is a repository of its own. ${INNER_REPOSITORY_ADVICE}`
       : null,
-    edited.length > 0
-      ? `The isolated copy lacks your uncommitted changes in ${namesInWords(edited)}. If the task needs them, commit them and make a new task.`
-      : null,
+    edits && editsText(edits),
     hookFailure &&
       `${SAVED_PREFIX}a hook of the repository failed when the isolated copy was made, so what it sets up may be missing there: ${hookFailure}`,
     submodules &&
@@ -236,5 +246,5 @@ export async function bindAgentCopy(
       `${SAVED_PREFIX}the isolated copy lacks packages of the project, and its agent can't install them. Run ${commandInWords(operatorsInstall)} first, so that the tests can run.`,
   );
   const remedy = [submodules, operatorsInstall].flatMap((command) => remedyOf(command) ?? []);
-  return { briefed, pin, warning, remedy: remedy.join("\n") };
+  return { briefed, pin, warning, remedy: remedy.join("\n") || (edits?.commit ?? "") };
 }

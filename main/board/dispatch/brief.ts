@@ -56,6 +56,16 @@ export interface BriefedCopy {
   emptySubmodules: readonly string[];
   /** The command with which the agent installs the packages that the copy lacks, or null. */
   install: string | null;
+  /** What the operator had edited, but not committed, when the copy was made. */
+  edits: OwnEdits | null;
+}
+
+interface OwnEdits {
+  files: readonly string[];
+  /** The branch from which its agent gets them once he has committed them, if it can. */
+  into: string | undefined;
+  /** The command that commits exactly these, if there is one. */
+  commit: string | undefined;
 }
 
 interface BriefNote {
@@ -292,7 +302,7 @@ function field(text: string): string {
 
 function workspaceLines({ copy }: BriefInput): string[] {
   if (!copy) return [];
-  const { workspace, branch, conflict, laterChecks, emptySubmodules, install } = copy;
+  const { workspace, branch, conflict, laterChecks, emptySubmodules, install, edits } = copy;
   return [
     "## Workspace (Zozaz Ezidod sandbox)",
     "",
@@ -304,10 +314,19 @@ function workspaceLines({ copy }: BriefInput): string[] {
     "Commit your work to the branch. Run the repo verification (.corvane/verify.json) before returning.",
     "`git add -A` passes over new files that an ignore list names, such as `lib/`: add the sources among them by name with `git add --force`, and never packages, passwords or what a build makes.",
     "If a test fails only for want of a file that git ignores, such as `.env`, say so in your return and change nothing for it.",
+    "If you need a package and can't install it, list it where the project lists its packages, such as `package.json`, finish the work with it, and name it in your return. The operator installs it.",
+    "If another command is refused, nobody can allow it during your run. Go on without it, and give the operator the exact command, to run in the workspace himself.",
+    "The operator has your work in his own folder only once he has merged it, which comes after his accept.",
     "Include `workspace=` in your TAVRIN_SIGNAL so the operator can verify your sandbox.",
     ...(emptySubmodules.length > 0
       ? [
           `Git left ${quoted(namesInWords(emptySubmodules))} empty here. Run \`git submodule update --init\` in the workspace first.`,
+        ]
+      : []),
+    // What he has committed since can need other packages.
+    ...(edits?.into
+      ? [
+          `The operator was editing ${quoted(namesInWords(edits.files.map((name) => `\`${name}\``)))} when this copy was made, and may have committed that since. Run \`git merge --ff ${edits.into}\` first.`,
         ]
       : []),
     ...(install

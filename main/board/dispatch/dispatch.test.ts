@@ -1,3 +1,4 @@
+import { execSync } from "node:child_process";
 import { existsSync, mkdirSync, symlinkSync } from "node:fs";
 import { appendFile, cp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
@@ -655,12 +656,40 @@ test("a dispatch tells which of the operator's files the copy lacks", async () =
   const inner =
     "The isolated copy lacks the files of frontend, since git saves none of a folder that is a repository of its own. For work on them, make a new task and choose that folder as its repository. ";
   const edited =
-    "The isolated copy lacks your uncommitted changes in menu.html. If the task needs them, commit them and make a new task. ";
+    "The isolated copy lacks your uncommitted changes in menu.html. If the task needs them, commit them first. ";
   const submodule = "Also, the isolated copy lacks the files of lib. Run “";
   expect(warning?.startsWith(inner + edited + submodule), warning).toBe(true);
   expect(await readFile(inboxPath, "utf8")).toMatch(/Git left \W*lib\W* empty here/);
   const again = await dispatchPacketToAgent(start);
   expect(again.warning?.startsWith(inner + submodule), again.warning).toBe(true);
+});
+
+test("an agent gets the operator's edits once he has committed them, but no new checks", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const shop = makeTestRepository(path.join(folder.path, "shop"), { "menu.html": "soup\n" });
+  const { request } = await boardWithTask();
+  const start = async (agent = request.agent) => {
+    const result = await dispatchPacketToAgent({ ...request, agent, sandboxRepoPath: shop.top });
+    return { ...result, brief: await readFile(result.inboxPath, "utf8") };
+  };
+  shop.write({ "menu.html": "stew\n" });
+  const { warning, remedy = "", brief, sandbox } = await start();
+  const lacks = "The isolated copy lacks your uncommitted changes in";
+  expect(warning).toBe(`${lacks} menu.html. If the task needs them, run “${remedy}” first.`);
+  execSync(remedy, { cwd: "/" });
+  const [, merge = ""] =
+    /^The operator was editing `menu.html` .* Run `(.+)` first\.$/m.exec(brief) ?? [];
+  execSync(merge, { cwd: sandbox?.workspace });
+  expect(await readFile(path.join(sandbox?.workspace ?? "", "menu.html"), "utf8")).toBe("stew\n");
+
+  shop.commit({ ".corvane/verify.json": "{}" });
+  shop.write({ ".corvane/verify.json": "{ }" });
+  const second = await start("Codex");
+  expect(second.warning).toBe(
+    `${lacks} .corvane/verify.json. If the task needs them, commit them and make a new task.`,
+  );
+  expect(second.brief).not.toContain("git merge");
 });
 
 test("a copy for which the disk has no room is refused in a sentence, and made once there is", async () => {

@@ -1,12 +1,11 @@
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { readlinkSync, unlinkSync } from "node:fs";
+import { readlinkSync, symlinkSync, unlinkSync } from "node:fs";
 import { constants, hostname } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
-import { sessionFolder } from "../userFolders.js";
 import { displayAnswers } from "./displayAnswers.js";
 import { endProfileHolder, findProfileHolder } from "./profileHolder.js";
 import { connectProtocol, type ProtocolConnection, type ProtocolSession } from "./protocol.js";
@@ -208,16 +207,28 @@ const TEMP_PATH_MAX = 58;
 
 function browserEnvironment({ profileFolder }: BrowserOptions): NodeJS.ProcessEnv {
   const { TMPDIR = "" } = process.env;
-  const isShort = (folder: string) => Buffer.byteLength(folder) <= TEMP_PATH_MAX;
-  // Many systems delete what lay in `/tmp` unused for ten days. Without the socket, no dialog opens.
-  const session = sessionFolder();
   return {
     ...process.env,
-    ...(!isShort(TMPDIR) && { TMPDIR: "/tmp" }),
-    ...(session && isShort(session) && { TMPDIR: session }),
+    ...(Buffer.byteLength(TMPDIR) > TEMP_PATH_MAX && { TMPDIR: "/tmp" }),
     // Otherwise crash reports would go to the folder of the user's own browser.
     BREAKPAD_DUMP_LOCATION: join(profileFolder, "Crash Reports"),
   };
+}
+
+/**
+ * Many systems delete what lay in `/tmp` unused for ten days. They spare the running browser's socket, but
+ * not the link beside it, without which a second start doesn't trust the socket, and no dialog opens.
+ */
+function renewCookie({ profileFolder }: BrowserOptions): void {
+  try {
+    const folder = dirname(readlinkSync(join(profileFolder, "SingletonSocket")));
+    symlinkSync(
+      readlinkSync(join(profileFolder, "SingletonCookie")),
+      join(folder, "SingletonCookie"),
+    );
+  } catch {
+    // It is still there, as it almost always is. On Windows there is none.
+  }
 }
 
 /**
@@ -244,6 +255,7 @@ async function createPageOpener(
   /** Resolves with the page's id when the window exists. */
   async function openWindow(token: string, address: string): Promise<string> {
     const created = new Promise<string>((resolve) => expected.set(token, resolve));
+    renewCookie(options);
     const starter = spawn(
       options.program,
       [...profileArguments(options), ...PASSING_ON, `--app=${address}`],

@@ -22,8 +22,18 @@ function withShortForm(words: readonly string[]): (readonly string[])[] {
  * take for a pattern, or that a shell replaces even inside quotes.
  */
 function writtenForms(words: readonly string[]): string[] {
-  if (words.some((word) => /[*()[\]{}"'`$\\!\p{Cc}]/u.test(word))) return [];
-  const quoted = (mark: string) =>
-    words.map((word) => (/^[\w./:@%+=,-]+$/.test(word) ? word : mark + word + mark)).join(" ");
-  return [...new Set([quoted('"'), quoted("'")])];
+  if (words.some((word) => /[()[\]{}"'`$\\!\p{Cc}]/u.test(word))) return [];
+  if (words.some((word, index) => word.includes("*") && !isFileName(word, words[index - 1])))
+    return [];
+  const quoted = (mark: string, plain = /^[\w./:@%+=,-]+$/) =>
+    words.map((word) => (plain.test(word) ? word : mark + word + mark)).join(" ");
+  return [...new Set([quoted('"'), quoted("'"), quoted('"', /^[\w./:@%+=,*-]+$/)])];
+}
+
+/**
+ * Whether a word with a `*`, which stands for anything in a rule, names files, as in `test/*.js`. In the
+ * name of a script (`test:*`) or a line for a shell, it would allow any command.
+ */
+function isFileName(word: string, before = ""): boolean {
+  return /^[\w./@=*-]+\.\w+$/.test(word) && !/^(?:\w*sh|-\w*c)$/.test(before);
 }

@@ -22,16 +22,13 @@ export type MergePhase =
       isConflict?: boolean;
       /** Something has to be done in the operator's repository first, and nothing by the agent. */
       isNotReady?: boolean;
-      /** The files that he has edited there, if he is to put them aside first. */
+      /** The files that he has edited there, if he is to commit them first. */
       edited?: readonly string[];
+      /** The command that commits exactly these, if there is one. */
+      commit?: string | undefined;
     }
   | { kind: "submitting" }
-  | {
-      kind: "answered";
-      result: PromotionResult;
-      /** He may have put edits aside for this merge. */
-      mayHaveStashed?: boolean;
-    };
+  | { kind: "answered"; result: PromotionResult };
 
 export function isMergeConflict(phase: MergePhase | undefined): boolean {
   return phase?.kind === "draft" && phase.isConflict === true;
@@ -47,22 +44,20 @@ export async function promoteLane(
   onPromoted: () => void,
 ): Promise<boolean> {
   const bridge = getTavrinBridge();
-  const draft = act.phase();
-  if (!bridge || draft?.kind !== "draft") return false;
+  if (!bridge || act.phase()?.kind !== "draft") return false;
   act.set({ kind: "submitting" });
   const outcome = await sendAct(() => bridge.promoteLane(request));
   if (outcome.kind !== "done") {
-    const { message: problem, code, files } = outcome;
+    const { message: problem, code, files, detail } = outcome;
     const canOverride = code === "WORK_NOT_VERIFIED";
     const isConflict = code === "MERGE_CONFLICT";
     const isNotReady = code === "REPOSITORY_NOT_READY";
-    const edited = isNotReady ? files : undefined;
-    act.finish({ kind: "draft", problem, canOverride, isConflict, isNotReady, edited }, problem);
+    const own = isNotReady && files ? { edited: files, commit: detail } : {};
+    act.finish({ kind: "draft", problem, canOverride, isConflict, isNotReady, ...own }, problem);
     return false;
   }
   const { answer: result } = outcome;
-  const mayHaveStashed = draft.edited !== undefined;
-  act.finish({ kind: "answered", result, mayHaveStashed }, mergedText(result));
+  act.finish({ kind: "answered", result }, mergedText(result));
   onPromoted();
   return true;
 }

@@ -14,6 +14,7 @@ import { taskToSend } from "../../lanes/projectOfTask.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { copyToClipboard } from "../../lib/clipboard.js";
 import { middleElide } from "../../lib/shortTexts.js";
+import { showInFolder } from "../../lib/showInFolder.js";
 import { localTime } from "../../lib/times.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import { useBoardRuns } from "../../runs/useRuns.js";
@@ -32,7 +33,7 @@ import { runOfLane } from "../state/laneRuns.js";
 import { useTaskPageStore } from "../state/taskPageStore.js";
 import { AgentsClaim } from "./AgentsClaim.js";
 import { CrewLaneControls } from "./CrewLaneControls.js";
-import { openHandoffFile, readHandoff, showHandoffInFolder } from "./crewFiles.js";
+import { openHandoffFile, readHandoff } from "./crewFiles.js";
 import type { ViewedHandoff } from "./HandoffViewer.js";
 import { returnContractText } from "./returnContract.js";
 
@@ -210,7 +211,7 @@ function ByHand({ lane, canPaste, handoff, onView }: ByHandProps) {
           </LinkButton>
           <LinkButton
             title="Show this handoff in File Explorer."
-            onClick={() => showHandoffInFolder(handoff)}
+            onClick={() => showInFolder(handoff)}
           >
             Show file
           </LinkButton>

@@ -10,15 +10,9 @@ import type { ViewedHandoff } from "./HandoffViewer.js";
 /** Opens and reads a lane's files. Nothing here changes the board. */
 
 export async function openHandoffFile(path: string): Promise<void> {
-  await getTavrinBridge()?.openReference(path).catch(tellRefusal);
-}
-
-export async function showHandoffInFolder(path: string): Promise<void> {
-  await getTavrinBridge()?.showItemInFolder(path).catch(tellRefusal);
-}
-
-function tellRefusal(error: unknown): void {
-  notify.error(sentenceText(error));
+  await getTavrinBridge()
+    ?.openReference(path)
+    .catch((error: unknown) => notify.error(sentenceText(error)));
 }
 
 /** Reads a lane's instructions from disk. */

@@ -5,7 +5,9 @@ import type { PacketRecord } from "../../board/packetRecord.js";
 import { taskObjectiveLine } from "../../board/taskObjective.js";
 import { Block } from "../../components/ui/Block.js";
 import { ChangedFiles } from "../../components/ui/ChangedFiles.js";
+import { LinkButton } from "../../components/ui/LinkButton.js";
 import { Mark } from "../../components/ui/Mark.js";
+import { Measured } from "../../components/ui/Measured.js";
 import { Quote } from "../../components/ui/Quote.js";
 import { toneClass } from "../../components/ui/tone.js";
 import { signalChangedFiles } from "../../drift/changedFiles.js";
@@ -26,6 +28,7 @@ import { MergeNotes, readableFile, ShowChanges } from "../../laneControls/LaneCh
 import { useAreChecksRunning } from "../../laneControls/useRunningCheck.js";
 import type { LaneDiffRead, ReturnedLane } from "../../lanes/useLaneDiff.js";
 import { laneVerifyRecord, type VerifyState } from "../../lanes/verifyState.js";
+import { showInFolder } from "../../lib/showInFolder.js";
 import { useNow } from "../../lib/useNow.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { useAutoRefereeGate } from "../ConflictChecks.js";
@@ -179,7 +182,7 @@ function WhatChanged({ diff, remedy }: Pick<Props, "diff" | "remedy">) {
   }
   if (!value) return <p className="muted">Reading the isolated copy…</p>;
   const { headline, detail } = laneDiffSummary(value);
-  const { files, patchSha256 } = value;
+  const { files, patchSha256, workspace } = value;
   return (
     <>
       <p>
@@ -197,6 +200,13 @@ function WhatChanged({ diff, remedy }: Pick<Props, "diff" | "remedy">) {
           isOpen={openPatch === patchSha256}
           onToggle={(open) => setOpenPatch(open ? patchSha256 : undefined)}
         />
+      )}
+      {files.length > 0 && (
+        <p className="hint">
+          To see the result, open it in <Measured>{workspace}</Measured> ·{" "}
+          <LinkButton onClick={() => showInFolder(workspace)}>Show in folder</LinkButton>. Change it
+          only after the merge, in your own folder.
+        </p>
       )}
     </>
   );

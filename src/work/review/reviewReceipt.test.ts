@@ -32,7 +32,7 @@ test.each<[Partial<CheckedFacts>, status: string, text: string]>([
   [
     { sameFiles },
     "checked",
-    "Same files: no other open task in the same repository names a file of this return.",
+    "Same files: no return of another open task in the same repository names a file of this one.",
   ],
   [
     { sameFiles: { ...sameFiles, inSameRepository: 1, unconfirmed: 2 } },

@@ -165,5 +165,8 @@ function sameFilesLine(facts: SameFilesFacts): ReceiptLine {
       `${runs} named a file this return names, but Ostrand couldn’t confirm ${they} used the same repository — ${they} may overlap.`,
     );
   }
-  return say(checked, "no other open task in the same repository names a file of this return.");
+  return say(
+    checked,
+    "no return of another open task in the same repository names a file of this one.",
+  );
 }

@@ -177,7 +177,13 @@ export const agentCopy = {
       ...{ sandboxWorkspace: workspace, sandboxBranch: branch, sandboxHeadCommit: copy.commit },
       ...{ verifyConfig: config, policyConfig: { present: false, sha256: null } },
     };
-    const known = { conflict: null, laterChecks: null, emptySubmodules: [], install: null };
+    const known = {
+      conflict: null,
+      laterChecks: null,
+      emptySubmodules: [],
+      install: null,
+      edits: null,
+    };
     return { briefed: { workspace, branch, ...known }, pin };
   },
 };
