@@ -151,7 +151,7 @@ function OwnEdits({ edited, commit }: EditsProps) {
         <>
           <Log aria-label="Command that commits your changes">{commit}</Log>
           <p className="hint">
-            <CopyLink text={commit}>copy command</CopyLink> New files aren't in it: run “git add”
+            <CopyLink text={commit}>copy command</CopyLink> · New files aren't in it: run “git add”
             for those first.
           </p>
         </>
