@@ -110,8 +110,9 @@ test("shows in the form why a task was refused, and keeps what was typed", async
   await page.getByRole("main").getByRole("button", { name: "New task" }).press("Enter");
   const sheet = page.getByRole("dialog", { name: "New task" });
   await sheet.getByLabel("Task title").and(page.locator(":focus")).waitFor();
-  // Both fields begin with an example, which is replaced by typing.
+  // Both fields begin with an example, which another title replaces.
   await page.keyboard.type("Second");
+  expect(await sheet.getByLabel("Objective").inputValue()).toBe("");
   await sheet.getByLabel("Objective").click();
   await page.keyboard.type("Go on.");
   const record = join(board, ".tavrin", "events.jsonl");

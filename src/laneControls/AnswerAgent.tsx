@@ -63,12 +63,12 @@ export function AnswerAgent({ boardFolderPath, taskId, packetPath, lane, isRead 
       {notes.map(({ id, note }) => (
         <Quote key={id}>“{note}”</Quote>
       ))}
-      {/* Codex can say so through Ostrand's tool, which runs outside of its sandbox. */}
-      {lastRun?.returnLane && lastRun.sandboxForbidden && (
-        <p className="pending">{sandboxForbiddenText}</p>
-      )}
       {(asksOperator || !isAnswered) && (
         <div className={classNames("stack", "answer", isRead && "read")}>
+          {/* Codex can return all the same: Ostrand's tools run outside of its sandbox. */}
+          {lastRun?.returnLane && lastRun.sandboxForbidden && (
+            <p className="pending">{sandboxForbiddenText}</p>
+          )}
           <Field
             label={`Your answer to ${agent}`}
             problem={phase?.kind === "failed" && <span role="alert">{phase.message}</span>}

@@ -563,6 +563,9 @@ test("a note whose answer was lost is found on the record and never sent twice",
   await press("Record STEER");
   await screen.findByText("1 STEER note queued · required at next dispatch");
   await waitFor(() => expect(screen.queryByText(/outcome uncertain/)).toBeNull());
+  // Its agent has returned without it, and the operator is about to accept that.
+  screen.getByText(/ may have missed this, and gets it with its next run:$/);
+  screen.getByText("“Keep it small.”");
   expect(lost).toHaveBeenCalledOnce();
 });
 

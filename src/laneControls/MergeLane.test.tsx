@@ -81,7 +81,9 @@ test("work counts as merged only if git or the record says so, not by the packet
   expect(await screen.findAllByRole("button", { name: "Land this lane…" })).toHaveLength(2);
   expect(laneDiff).toHaveBeenCalledOnce();
 
+  // He merges it in a terminal while the window still tells of a conflict.
   cleanup();
+  merge.set({ kind: "draft", problem: "Both sides changed it.", isConflict: true });
   shop.git("merge", "--quiet", "--no-edit", `cv/claude/${TASK}`);
   render(await page());
   await screen.findByText(/^Nothing to merge/);

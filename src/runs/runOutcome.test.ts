@@ -71,6 +71,7 @@ test("a forbidden sandbox is told only of a run that ended by itself without a r
     runOutcome(runRecord("a", changes), "codex").headline?.startsWith("This computer forbids");
   const sandboxForbidden = true;
   expect(isTold({ sandboxForbidden })).toBe(true);
+  expect(isTold({ sandboxForbidden, words: `\`\`\`text\n${SIGNAL}\n\`\`\`\n` })).toBe(true);
   expect(isTold({})).toBe(false);
   expect(isTold({ sandboxForbidden, returnLane: "log-fallback" })).toBe(false);
   expect(isTold({ sandboxForbidden, status: "killed" })).toBe(false);
