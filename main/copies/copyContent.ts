@@ -179,6 +179,12 @@ export async function commitOfEdits(
   return isAll ? `git -C ${quoted} commit --all -m "chore: add my changes"` : undefined;
 }
 
+/** As `git stash pop` leaves them where newer work changed the same lines. */
+export async function filesWithConflicts(repository: string): Promise<string[]> {
+  const ask = ["diff", "--name-only", "--diff-filter=U", "-z"];
+  return namesIn(await runGit(repository, ask, { atMost: OBSERVE_MAX_BUFFER }));
+}
+
 /** All that `git commit --all` would commit, unless `settings` say otherwise. */
 async function trackedChanges(
   repository: string,

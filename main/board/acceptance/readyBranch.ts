@@ -1,12 +1,15 @@
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { movedBranchText } from "../../../common/verify/laneDiff.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
-import { commitOfEdits, editedFiles, WITHOUT_LINE_ENDS } from "../../copies/copyContent.js";
+import {
+  commitOfEdits,
+  editedFiles,
+  filesWithConflicts,
+  WITHOUT_LINE_ENDS,
+} from "../../copies/copyContent.js";
 import { commitBeforeMove } from "../../merging/movedBranch.js";
 import { required } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
-import { namesIn } from "../../repository/git/lists.js";
-import { OBSERVE_MAX_BUFFER, runGit } from "../../repository/git/runner.js";
 import { unfinishedOperation } from "../../repository/git/unfinished.js";
 
 /** The lane's branch, and its last commit. */
@@ -83,10 +86,4 @@ export async function refuseUnfinished(repository: string): Promise<void> {
       ? `a merge is already in progress in this repo — finish or abort it first (“${undo}”)`
       : `a ${unfinished} is in progress in this repo — finish the ${unfinished} or abort it first (“${undo}”)`,
   );
-}
-
-/** As `git stash pop` leaves them where newer work changed the same lines. */
-async function filesWithConflicts(repository: string): Promise<string[]> {
-  const ask = ["diff", "--name-only", "--diff-filter=U", "-z"];
-  return namesIn(await runGit(repository, ask, { atMost: OBSERVE_MAX_BUFFER }));
 }

@@ -58,6 +58,7 @@ test("what a merge would undo of the operator's own work is shown and judged", a
   expect(files).toContainEqual({ path: "README.md", status: "M" });
   expect(patch).toContain("\n-mended\n");
   shop.git("checkout", "--quiet", "-b", "release-1");
+  expect(await diffReturnedCopy(request)).toMatchObject({ into: "release-1", madeOn: "main" });
   expect((await enforceReturnedPacketPolicy(request)).violations).toMatchObject([
     { path: "secrets/key", detail: expect.stringMatching(/^a merge into release-1 would change/) },
   ]);

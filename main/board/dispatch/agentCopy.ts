@@ -3,6 +3,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { requireString } from "../../../common/lib/signalText.js";
+import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
 import { INNER_REPOSITORY_ADVICE } from "../../../common/repository/makeRepositoryNotices.js";
 import {
   commandInWords,
@@ -23,7 +24,12 @@ import {
   type PreparedWorkspace,
   prepareWorkspace,
 } from "../../copies/agentBridge.js";
-import { commitOfEdits, editedFiles, WITHOUT_LINE_ENDS } from "../../copies/copyContent.js";
+import {
+  commitOfEdits,
+  editedFiles,
+  filesWithConflicts,
+  WITHOUT_LINE_ENDS,
+} from "../../copies/copyContent.js";
 import type { DispatchPin } from "../../copies/dispatchPin.js";
 import { emptyFolders } from "../../copies/emptySubmodules.js";
 import { linkNeighbours } from "../../copies/neighbours.js";
@@ -156,9 +162,13 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
 async function editsBeside(repo: string, branch?: string): Promise<BriefedCopy["edits"]> {
   const files = await editedFiles(repo, WITHOUT_LINE_ENDS);
   if (files.length === 0) return null;
-  // The checks and rules of the task are fixed by now.
-  const into = files.some((name) => name.startsWith(".corvane/")) ? undefined : branch;
-  return { files, into, commit: into && (await commitOfEdits(repo, files)) };
+  // The checks and rules of the task are fixed by now, and nobody wants a conflict as it stands.
+  const canFollow =
+    branch !== undefined &&
+    isPlainInShell(branch) &&
+    !files.some((name) => name.startsWith(".corvane/")) &&
+    (await filesWithConflicts(repo)).length === 0;
+  return canFollow ? { files, into: branch, commit: await commitOfEdits(repo, files) } : { files };
 }
 
 function editsText({ files, into, commit }: NonNullable<BriefedCopy["edits"]>): string {

@@ -63,9 +63,9 @@ export interface BriefedCopy {
 interface OwnEdits {
   files: readonly string[];
   /** The branch from which its agent gets them once he has committed them, if it can. */
-  into: string | undefined;
+  into?: string;
   /** The command that commits exactly these, if there is one. */
-  commit: string | undefined;
+  commit?: string | undefined;
 }
 
 interface BriefNote {

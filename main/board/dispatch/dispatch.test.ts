@@ -690,6 +690,16 @@ test("an agent gets the operator's edits once he has committed them, but no new 
     `${lacks} .corvane/verify.json. If the task needs them, commit them and make a new task.`,
   );
   expect(second.brief).not.toContain("git merge");
+
+  // The command would commit a conflict as it stands.
+  shop.git("checkout", "--quiet", ".");
+  shop.write({ "menu.html": "cake\n" });
+  shop.git("stash", "--quiet");
+  shop.commit({ "menu.html": "pie\n" });
+  expect(() => shop.git("stash", "pop")).toThrow();
+  expect((await start("Kimi")).warning).toContain(
+    "menu.html. If the task needs them, commit them and",
+  );
 });
 
 test("a copy for which the disk has no room is refused in a sentence, and made once there is", async () => {

@@ -6,6 +6,7 @@ import { constants, hostname } from "node:os";
 import { dirname, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
+import { isOwnFolder } from "../userFolders.js";
 import { displayAnswers } from "./displayAnswers.js";
 import { endProfileHolder, findProfileHolder } from "./profileHolder.js";
 import { connectProtocol, type ProtocolConnection, type ProtocolSession } from "./protocol.js";
@@ -222,6 +223,8 @@ function browserEnvironment({ profileFolder }: BrowserOptions): NodeJS.ProcessEn
 function renewCookie({ profileFolder }: BrowserOptions): void {
   try {
     const folder = dirname(readlinkSync(join(profileFolder, "SingletonSocket")));
+    // If the folder went too, another account can have made one of its name.
+    if (!isOwnFolder(folder)) return;
     symlinkSync(
       readlinkSync(join(profileFolder, "SingletonCookie")),
       join(folder, "SingletonCookie"),

@@ -22,18 +22,16 @@ function withShortForm(words: readonly string[]): (readonly string[])[] {
  * take for a pattern, or that a shell replaces even inside quotes.
  */
 function writtenForms(words: readonly string[]): string[] {
-  if (words.some((word) => /[()[\]{}"'`$\\!\p{Cc}]/u.test(word))) return [];
-  if (words.some((word, index) => word.includes("*") && !isFileName(word, words[index - 1])))
-    return [];
+  const startsShell = words.some((word) => /^(?:.*\/)?\w*sh$/.test(word));
+  const isFree = (word: string) => word.includes("*") && (startsShell || !FILES.test(word));
+  if (words.some((word) => isFree(word) || /[()[\]{}"'`$\\!\p{Cc}]/u.test(word))) return [];
   const quoted = (mark: string, plain = /^[\w./:@%+=,-]+$/) =>
     words.map((word) => (plain.test(word) ? word : mark + word + mark)).join(" ");
   return [...new Set([quoted('"'), quoted("'"), quoted('"', /^[\w./:@%+=,*-]+$/)])];
 }
 
 /**
- * Whether a word with a `*`, which stands for anything in a rule, names files, as in `test/*.js`. In the
- * name of a script (`test:*`) or a line for a shell, it would allow any command.
+ * Names files, as `test/*.js` does. In a rule, `*` stands for anything, so in the name of a script or a
+ * test (`test:*`, `*.ShopTest`), or in a line for a shell, it would allow other commands too.
  */
-function isFileName(word: string, before = ""): boolean {
-  return /^[\w./@=*-]+\.\w+$/.test(word) && !/^(?:\w*sh|-\w*c)$/.test(before);
-}
+const FILES = /^[\w./@*-]+\.[a-z]\w{0,4}$/;
