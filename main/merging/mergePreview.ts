@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { isPlainInShell } from "../../common/repository/copyPlaces.js";
@@ -9,28 +8,24 @@ import {
   type CommitView,
   type CopyAtCommit,
   gitAt,
-  markLeftOut,
   withPackedCommit,
 } from "../copies/copyView.js";
-import { ignoredNames } from "../copies/ignoreLists.js";
 import { AgentBridgeError } from "../repository/agentBridgeError.js";
 import { orNull, required } from "../repository/git/answers.js";
 import { checkedOut } from "../repository/git/checkedOut.js";
 import { containsCommit } from "../repository/git/containsCommit.js";
 import {
-  ABSENT,
-  type BoundGit,
   type ChangedEntry,
   indexInfo,
   type NameStatusEntry,
   nameStatusEntries,
   namesIn,
   rawEntries,
-  type TrackedEntry,
   utf8Name,
 } from "../repository/git/lists.js";
 import { mergeBase } from "../repository/git/mergeBase.js";
 import { takeIntoPacks } from "../repository/git/packs.js";
+import { OBSERVE_MAX_BUFFER, runGit } from "../repository/git/runner.js";
 import { type TrialMerge, trialMerge } from "../repository/git/trialMerge.js";
 import { requireCommitted, requireHistory } from "../repository/git/trueObjects.js";
 import { commitBeforeMove } from "./movedBranch.js";
@@ -58,8 +53,8 @@ export interface MergePreview {
   /** Files that git can't merge because both sides changed the same lines. */
   conflicts: string[];
   /**
-   * Files that the lane and the branch have in common, but that differ in the operator's folder.
-   * Either he is editing them, or an agent moved his branch. They count as changed.
+   * Files that the lane and the branch have in common, but that the operator's index has otherwise.
+   * Either he has staged an edit, or an agent moved his branch. They count as changed.
    */
   differing: string[];
   /** The commit at which his branch was before it was moved to the lane's work, or null. */
@@ -227,9 +222,9 @@ async function startOfLane(
 
 /**
  * An agent can move the operator's branch to its own work, after which a merge would seem to change
- * nothing. So files that the branch shares with the lane count as the operator's only if his folder
- * contains them too, since agents don't write there. All others are compared with the state at the
- * start of the lane.
+ * nothing. So files that the branch shares with the lane count as the operator's only if his index
+ * lists them too, since agents don't write there. He may have edited them again since he committed
+ * them. All others are compared with the state at the start of the lane.
  */
 async function withoutUnseenWork(
   view: CommitView,
@@ -243,7 +238,11 @@ async function withoutUnseenWork(
   if (start === null || start === onto) return unchanged;
   const apart = new Set((await entriesBetween(view, onto, commit)).map(({ name }) => name));
   const alike = (await entriesBetween(view, start, commit)).filter(({ name }) => !apart.has(name));
-  const differing = await namesOtherwiseIn(repository, alike, view);
+  if (alike.length === 0) return unchanged;
+  const compare = ["diff-index", "--cached", "--name-only", "-z", commit];
+  const options = { ...BYTES, atMost: OBSERVE_MAX_BUFFER };
+  const otherwise = new Set(namesIn(await runGit(repository, compare, options)));
+  const differing = alike.flatMap(({ name }) => (otherwise.has(name) ? name : []));
   if (differing.length === 0) return unchanged;
 
   const names = new Set(differing);
@@ -257,28 +256,4 @@ async function withoutUnseenWork(
   await git(put, { variables, input: indexInfo(asBefore), ...BYTES });
   const before = (await git(["write-tree"], { variables })).trim();
   return { before, differing: differing.map(utf8Name) };
-}
-
-/** The names of entries that are missing or different in a folder. */
-async function namesOtherwiseIn(
-  folder: string,
-  entries: readonly TrackedEntry[],
-  view: CommitView,
-): Promise<string[]> {
-  if (entries.length === 0) return [];
-  const git: BoundGit = (ask, options) => gitAt(view, folder)(ask, { ...options, ...BYTES });
-  const variables = { GIT_INDEX_FILE: path.join(view.own, "shared.index") };
-  const input = indexInfo(entries.filter(({ mode }) => mode !== ABSENT));
-  await git(["update-index", "-z", "--index-info"], { variables, input });
-  await markLeftOut(view, (await git(["write-tree"], { variables })).trim(), variables);
-  const compare = ["diff", "--name-only", "-z", "--ignore-submodules=dirty"];
-  const changed = namesIn(await git(compare, { variables }));
-  const isThere = (name: string) =>
-    existsSync(Buffer.concat([Buffer.from(folder + path.sep), Buffer.from(name, "latin1")]));
-  const kept = entries
-    .filter(({ mode, name }) => mode === ABSENT && isThere(name))
-    .map(({ name }) => name);
-  // The operator may keep files that the branch no longer contains.
-  const ignored = await ignoredNames(git, kept);
-  return [...changed, ...kept.filter((name) => !ignored.has(name))];
 }

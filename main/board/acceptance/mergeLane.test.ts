@@ -783,10 +783,11 @@ test.runIf(process.platform === "linux")(
     ]);
     copy.git("checkout", "--quiet", ".");
     await verifyReturnedPacket(target);
-    // Here the operator's folder is compared with what both sides have in common.
+    // Here the operator's index is compared with what both sides have in common.
     await writeFile(file("\xe0.txt"), "2\n");
+    shop.git("add", ".");
     expect((await diffReturnedCopy(target)).differing).toEqual(["\ufffd.txt"]);
-    shop.git("checkout", "--quiet", ".");
+    shop.git("reset", "--quiet", "--hard");
     expect(await promoteLaneBranch(request)).toMatchObject({ merged: true, gateGreen: true });
 
     await writeFile(path.join(shop.top, ".git/info/exclude"), "*.env\n");

@@ -33,6 +33,8 @@ test("the operator's newer commits don't count as the agent's work, but commits 
   shop.commit({ "secrets/own": "x\n", "README.md": "newer\n", ".corvane/policy.json": NO_SECRETS });
   copy.git("merge", "--quiet", "--no-edit", "main");
   const names = async () => (await diffReturnedCopy(request)).files.map((file) => file.path);
+  // He goes on writing in a file that he has committed, and that the agent got from his branch.
+  shop.write({ "README.md": "newest\n" });
   expect(await names()).toEqual(["done.txt"]);
   expect(await enforceReturnedPacketPolicy(request)).toMatchObject({ changedFileCount: 1 });
 
@@ -44,6 +46,7 @@ test("the operator's newer commits don't count as the agent's work, but commits 
   );
   shop.git("reset", "--quiet", "--hard");
   shop.write({ "secrets/planted": "edited\n" });
+  shop.git("add", ".");
   await expect(enforceReturnedPacketPolicy(request)).rejects.toThrow(
     "secrets/planted differs between your branch and your folder: commit or restore it, then check again",
   );
