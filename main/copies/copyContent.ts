@@ -166,17 +166,20 @@ export async function editedFiles(
 }
 
 /**
- * The command with which he commits these files, which he has edited there. Undefined where it would
- * also commit something else, or passwords.
+ * The command with which he commits these files, which he has edited or `made` there. Undefined where it
+ * would also commit something else, or passwords.
  */
 export async function commitOfEdits(
   repository: string,
   edited: readonly string[],
+  made: readonly string[] = [],
 ): Promise<string | undefined> {
   const quoted = quotedForShell(repository);
   if (quoted === null || edited.some(isSecretFile)) return undefined;
   const isAll = (await trackedChanges(repository)).length === edited.length;
-  return isAll ? `git -C ${quoted} commit --all -m "chore: add my changes"` : undefined;
+  // A fresh PowerShell doesn't know "&&".
+  const add = made.length > 0 ? `git -C ${quoted} add ${made.map(quotedForShell).join(" ")}; ` : "";
+  return isAll ? `${add}git -C ${quoted} commit --all -m "chore: add my changes"` : undefined;
 }
 
 /** As `git stash pop` leaves them where newer work changed the same lines. */

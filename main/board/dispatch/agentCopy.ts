@@ -2,11 +2,13 @@ import { SAVED_PREFIX } from "../../../common/board/recognisedTexts.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
+import { isSecretFile } from "../../../common/lib/secretFileNames.js";
 import { requireString } from "../../../common/lib/signalText.js";
 import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
 import { INNER_REPOSITORY_ADVICE } from "../../../common/repository/makeRepositoryNotices.js";
 import {
   commandInWords,
+  quotedForShell,
   remedyOf,
   type ToldCommand,
 } from "../../../common/repository/toldCommand.js";
@@ -40,6 +42,8 @@ import { withLandedWarning } from "../../record/durableWrites.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { orNull } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
+import { namesIn } from "../../repository/git/lists.js";
+import { tryGit } from "../../repository/git/runner.js";
 import { knowRepository, whyNotLookedAt } from "../../repository/knownRepositories.js";
 import {
   type CheckInputsAhead,
@@ -47,12 +51,13 @@ import {
   noteCheckInputsAhead,
 } from "../../verify/inputs/examPin.js";
 import { laterChecksOf } from "../../verify/inputs/laterChecks.js";
-import { fetchSubmodules } from "../../verify/missing/missingTools.js";
+import { fetchSubmodules, isNamed } from "../../verify/missing/missingTools.js";
 import { missingPackagesOf } from "../../verify/missing/packageInstall.js";
 import { bringEnvironmentsOfParts } from "../../verify/surroundings/pythonEnvironment.js";
 import { laneOriginIn } from "../acceptance/pinnedDispatch.js";
 import { claimCopy } from "../lanes/copyHolder.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
+import { readPacketOfTask } from "../packets/packetRequest.js";
 import type { BriefedCopy } from "./brief.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { bindPin } from "./examBinding.js";
@@ -151,16 +156,27 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
     const briefed: BriefedCopy = {
       ...{ workspace, branch, conflict, laterChecks, emptySubmodules },
       install: canInstall && packages ? packages.command : null,
-      edits: created ? await editsBeside(repo, found.madeOn).catch(() => null) : null,
+      edits: created ? await editsBeside(repo, asked, found.madeOn).catch(() => null) : null,
     };
     const operatorsInstall = !canInstall && packages ? packages.told : null;
     return { copy: { prepared, found, briefed, operatorsInstall, inner }, revisionRepo };
   });
 }
 
-/** What the operator has edited, but not committed, while a copy is made. */
-async function editsBeside(repo: string, branch?: string): Promise<BriefedCopy["edits"]> {
-  const files = await editedFiles(repo, WITHOUT_LINE_ENDS);
+/** What the operator has edited, but not committed, while a copy is made, and new files for the task. */
+async function editsBeside(
+  repo: string,
+  { filePath, taskId }: AskedDispatch,
+  branch?: string,
+): Promise<BriefedCopy["edits"]> {
+  const edited = await editedFiles(repo, WITHOUT_LINE_ENDS);
+  const task = await readPacketOfTask(filePath, taskId);
+  const others = await tryGit(repo, ["ls-files", "-z", "--others", "--exclude-standard"]);
+  const isMeant = (name: string) => task.includes(name) && isNamed(name, repo, task);
+  const made = namesIn(others ?? "").filter(
+    (name) => isMeant(name) && !isSecretFile(name) && quotedForShell(name),
+  );
+  const files = [...edited, ...made];
   if (files.length === 0) return null;
   // The checks and rules of the task are fixed by now, and nobody wants a conflict as it stands.
   const canFollow =
@@ -168,7 +184,9 @@ async function editsBeside(repo: string, branch?: string): Promise<BriefedCopy["
     isPlainInShell(branch) &&
     !files.some((name) => name.startsWith(".corvane/")) &&
     (await filesWithConflicts(repo)).length === 0;
-  return canFollow ? { files, into: branch, commit: await commitOfEdits(repo, files) } : { files };
+  return canFollow
+    ? { files, into: branch, commit: await commitOfEdits(repo, edited, made) }
+    : { files };
 }
 
 function editsText({ files, into, commit }: NonNullable<BriefedCopy["edits"]>): string {

@@ -668,20 +668,29 @@ test("an agent gets the operator's edits once he has committed them, but no new 
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
   const shop = makeTestRepository(path.join(folder.path, "shop"), { "menu.html": "soup\n" });
-  const { request } = await boardWithTask();
+  const { request } = await boardWithTask(
+    "READY",
+    "\nPut img/soup.png into menu.html, see .env.\n",
+  );
   const start = async (agent = request.agent) => {
     const result = await dispatchPacketToAgent({ ...request, agent, sandboxRepoPath: shop.top });
     return { ...result, brief: await readFile(result.inboxPath, "utf8") };
   };
-  shop.write({ "menu.html": "stew\n" });
+  // The task names one of the new files.
+  const made = { "img/soup.png": "soup", "old/menu.html": "", ".env": "" };
+  shop.write({ "menu.html": "stew\n", ...made });
   const { warning, remedy = "", brief, sandbox } = await start();
   const lacks = "The isolated copy lacks your uncommitted changes in";
-  expect(warning).toBe(`${lacks} menu.html. If the task needs them, run “${remedy}” first.`);
+  expect(warning).toBe(
+    `${lacks} menu.html, img/soup.png. If the task needs them, run “${remedy}” first.`,
+  );
   execSync(remedy, { cwd: "/" });
   const [, merge = ""] =
-    /^The operator was editing `menu.html` .* Run `(.+)` first\.$/m.exec(brief) ?? [];
+    /^The operator was editing `menu.html`, `img\/soup.png` .* Run `(.+)` first\.$/m.exec(brief) ??
+    [];
   execSync(merge, { cwd: sandbox?.workspace });
-  expect(await readFile(path.join(sandbox?.workspace ?? "", "menu.html"), "utf8")).toBe("stew\n");
+  const copy = repositoryAt(sandbox?.workspace ?? "");
+  expect(copy.git("show", "--format=", "--name-only")).toBe("img/soup.png\nmenu.html");
 
   shop.commit({ ".corvane/verify.json": "{}" });
   shop.write({ ".corvane/verify.json": "{ }" });
