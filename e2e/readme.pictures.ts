@@ -84,12 +84,20 @@ test("My work, with a task that its agent has returned", async () => {
     ["night", "dark"],
   ] as const) {
     await page.emulateMedia({ colorScheme, reducedMotion: "reduce" });
-    // The board lies in a folder of this machine. An operator's has a name that he chose.
-    await page.getByText(board).evaluateAll((places, folder) => {
-      for (const part of places.flatMap(({ childNodes }) => [...childNodes])) {
-        part.textContent = part.textContent?.replace(folder, "~/shop-board") ?? "";
-      }
-    }, board);
+    // These lie in folders of this machine. An operator's have names that he chose.
+    for (const [folder, chosen] of [
+      [board, "~/shop-board"],
+      [repository.top, "~/shop"],
+    ] as const) {
+      await page.getByText(folder).evaluateAll(
+        (places, names) => {
+          for (const part of places.flatMap(({ childNodes }) => [...childNodes])) {
+            part.textContent = part.textContent?.replace(...names) ?? "";
+          }
+        },
+        [folder, chosen] as [string, string],
+      );
+    }
     await page.screenshot({ path: join(FOLDER, `my-work-${name}.png`) });
   }
   await machine.close();

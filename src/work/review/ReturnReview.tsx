@@ -194,19 +194,19 @@ function WhatChanged({ diff, remedy }: Pick<Props, "diff" | "remedy">) {
       {files.length > 0 && <ChangedFiles files={files.slice(0, LISTED_FILES).map(readableFile)} />}
       {files.length > LISTED_FILES && <p className="muted">+{files.length - LISTED_FILES} more</p>}
       {files.length > 0 && (
+        <p className="hint">
+          To see the result, open it in <Measured>{workspace}</Measured> ·{" "}
+          <LinkButton onClick={() => showInFolder(workspace)}>Show in folder</LinkButton>. Change it
+          only after the merge, in your own folder.
+        </p>
+      )}
+      {files.length > 0 && (
         <ShowChanges
           key={patchSha256}
           diff={value}
           isOpen={openPatch === patchSha256}
           onToggle={(open) => setOpenPatch(open ? patchSha256 : undefined)}
         />
-      )}
-      {files.length > 0 && (
-        <p className="hint">
-          To see the result, open it in <Measured>{workspace}</Measured> ·{" "}
-          <LinkButton onClick={() => showInFolder(workspace)}>Show in folder</LinkButton>. Change it
-          only after the merge, in your own folder.
-        </p>
       )}
     </>
   );
