@@ -177,8 +177,8 @@ export async function commitOfEdits(
   const quoted = quotedForShell(repository);
   if (quoted === null || edited.some(isSecretFile)) return undefined;
   const isAll = (await trackedChanges(repository)).length === edited.length;
-  // A fresh PowerShell doesn't know "&&".
-  const add = made.length > 0 ? `git -C ${quoted} add ${made.map(quotedForShell).join(" ")}; ` : "";
+  // On two lines, since PowerShell doesn't know "&&", and cmd.exe no ";".
+  const add = made.length > 0 ? `git -C ${quoted} add ${made.map(quotedForShell).join(" ")}\n` : "";
   return isAll ? `${add}git -C ${quoted} commit --all -m "chore: add my changes"` : undefined;
 }
 

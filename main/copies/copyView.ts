@@ -150,14 +150,10 @@ function withFiltersElsewhere(settings: FileSettings): FileSettings {
 }
 
 /** Marks the files that a sparse checkout leaves out, so that they don't count as deleted. */
-export async function markLeftOut(
-  view: CommitView,
-  tree: string,
-  variables: Record<string, string> = {},
-): Promise<void> {
+async function markLeftOut(view: CommitView, tree: string): Promise<void> {
   if (view.checkout.sparse === null) return;
   // This command also deletes those files, so it runs on an empty folder.
-  const nowhere = { ...variables, GIT_WORK_TREE: path.join(view.own, "empty") };
+  const nowhere = { GIT_WORK_TREE: path.join(view.own, "empty") };
   await gitAt(view, view.top)(["read-tree", "-m", "-u", tree], { variables: nowhere });
 }
 

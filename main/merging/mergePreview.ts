@@ -53,8 +53,8 @@ export interface MergePreview {
   /** Files that git can't merge because both sides changed the same lines. */
   conflicts: string[];
   /**
-   * Files that the lane and the branch have in common, but that the operator's index has otherwise.
-   * Either he has staged an edit, or an agent moved his branch. They count as changed.
+   * Files that the lane and the branch have in common, but that the operator's folder may never have
+   * had. Either he has staged an edit, or an agent moved his branch. They count as changed.
    */
   differing: string[];
   /** The commit at which his branch was before it was moved to the lane's work, or null. */
@@ -223,8 +223,8 @@ async function startOfLane(
 /**
  * An agent can move the operator's branch to its own work, after which a merge would seem to change
  * nothing. So files that the branch shares with the lane count as the operator's only if his index
- * lists them too, since agents don't write there. He may have edited them again since he committed
- * them. All others are compared with the state at the start of the lane.
+ * lists them too, and his folder no longer has them as they were at the start of the lane. He may have
+ * edited them again since he committed them. All others are compared with that state.
  */
 async function withoutUnseenWork(
   view: CommitView,
@@ -239,10 +239,15 @@ async function withoutUnseenWork(
   const apart = new Set((await entriesBetween(view, onto, commit)).map(({ name }) => name));
   const alike = (await entriesBetween(view, start, commit)).filter(({ name }) => !apart.has(name));
   if (alike.length === 0) return unchanged;
-  const compare = ["diff-index", "--cached", "--name-only", "-z", commit];
   const options = { ...BYTES, atMost: OBSERVE_MAX_BUFFER };
-  const otherwise = new Set(namesIn(await runGit(repository, compare, options)));
-  const differing = alike.flatMap(({ name }) => (otherwise.has(name) ? name : []));
+  const namesOf = async (...compare: string[]) =>
+    new Set(namesIn(await runGit(repository, [...compare, "--name-only", "-z"], options)));
+  const otherwise = await namesOf("diff-index", "--cached", commit);
+  // After "git reset", his index lists also what his folder has never had.
+  const sinceStart = await namesOf("diff", "--no-renames", "--ignore-submodules=dirty", start);
+  const differing = alike.flatMap(({ name }) =>
+    otherwise.has(name) || !sinceStart.has(name) ? name : [],
+  );
   if (differing.length === 0) return unchanged;
 
   const names = new Set(differing);

@@ -44,6 +44,8 @@ test("the operator's newer commits don't count as the agent's work, but commits 
   await expect(enforceReturnedPacketPolicy(request)).rejects.toThrow(
     /^main holds commits of this task that your folder lacks, .* “git reset --soft \w{8}” moves it back/,
   );
+  shop.git("reset", "--quiet");
+  expect(await names()).toEqual(["done.txt", "secrets/planted"]);
   shop.git("reset", "--quiet", "--hard");
   shop.write({ "secrets/planted": "edited\n" });
   shop.git("add", ".");

@@ -2,7 +2,7 @@ import { SAVED_PREFIX } from "../../../common/board/recognisedTexts.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
-import { isSecretFile } from "../../../common/lib/secretFileNames.js";
+import { isSecretFileName } from "../../../common/lib/secretFileNames.js";
 import { requireString } from "../../../common/lib/signalText.js";
 import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
 import { INNER_REPOSITORY_ADVICE } from "../../../common/repository/makeRepositoryNotices.js";
@@ -174,7 +174,8 @@ async function editsBeside(
   const others = await tryGit(repo, ["ls-files", "-z", "--others", "--exclude-standard"]);
   const isMeant = (name: string) => task.includes(name) && isNamed(name, repo, task);
   const made = namesIn(others ?? "").filter(
-    (name) => isMeant(name) && !isSecretFile(name) && quotedForShell(name),
+    (name) =>
+      /\.\w+$/.test(name) && isMeant(name) && !isSecretFileName(name) && quotedForShell(name),
   );
   const files = [...edited, ...made];
   if (files.length === 0) return null;
@@ -190,7 +191,7 @@ async function editsBeside(
 }
 
 function editsText({ files, into, commit }: NonNullable<BriefedCopy["edits"]>): string {
-  const help = commit ? `run “${commit}” first` : "commit them first";
+  const help = commit ? `run “${commit.replace("\n", "” and “")}” first` : "commit them first";
   return `The isolated copy lacks your uncommitted changes in ${namesInWords(files)}. If the task needs them, ${into ? help : "commit them and make a new task"}.`;
 }
 

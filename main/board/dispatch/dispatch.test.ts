@@ -682,7 +682,7 @@ test("an agent gets the operator's edits once he has committed them, but no new 
   const { warning, remedy = "", brief, sandbox } = await start();
   const lacks = "The isolated copy lacks your uncommitted changes in";
   expect(warning).toBe(
-    `${lacks} menu.html, img/soup.png. If the task needs them, run “${remedy}” first.`,
+    `${lacks} menu.html, img/soup.png. If the task needs them, run “${remedy.replace("\n", "” and “")}” first.`,
   );
   execSync(remedy, { cwd: "/" });
   const [, merge = ""] =
