@@ -39,7 +39,7 @@ export interface LaneDiff {
   bringsNothing: boolean;
   /** Files in which both branches changed the same lines, so that the work has to be sent back. */
   conflicts: string[];
-  /** Files that differ between the operator's branch and what he has staged in his folder. */
+  /** Files of the operator's branch that his folder may never have had. */
   differing: string[];
   /**
    * The commit at which the operator's branch was before something else moved it to this work, or

@@ -242,9 +242,11 @@ async function withoutUnseenWork(
   const options = { ...BYTES, atMost: OBSERVE_MAX_BUFFER };
   const namesOf = async (...compare: string[]) =>
     new Set(namesIn(await runGit(repository, [...compare, "--name-only", "-z"], options)));
-  const otherwise = await namesOf("diff-index", "--cached", commit);
-  // After "git reset", his index lists also what his folder has never had.
-  const sinceStart = await namesOf("diff", "--no-renames", "--ignore-submodules=dirty", start);
+  const [otherwise, sinceStart] = await Promise.all([
+    namesOf("diff-index", "--cached", commit),
+    // After "git reset", his index lists also what his folder has never had.
+    namesOf("diff", "--no-renames", "--ignore-submodules=dirty", start),
+  ]);
   const differing = alike.flatMap(({ name }) =>
     otherwise.has(name) || !sinceStart.has(name) ? name : [],
   );

@@ -1,4 +1,4 @@
-import { type MouseEvent, type SyntheticEvent, useRef } from "react";
+import { type SyntheticEvent, useRef } from "react";
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
 
@@ -8,15 +8,15 @@ type TextField = HTMLInputElement | HTMLTextAreaElement;
  */
 export function useExampleText(isExample: boolean) {
   const isVisited = useRef(false);
-  const select = ({ currentTarget }: SyntheticEvent<TextField>) => {
-    if (isExample && !isVisited.current) currentTarget.select();
+  const select = (event: SyntheticEvent<TextField>) => {
+    if (!isExample || isVisited.current) return;
+    event.currentTarget.select();
+    // After a click, the browser would move the caret, which undoes the selection.
+    event.preventDefault();
   };
   return {
     onFocus: select,
-    // A click first focuses the field. Then the browser moves the caret, which would undo the
-    // selection.
-    onMouseUp(event: MouseEvent<TextField>) {
-      if (isExample && !isVisited.current) event.preventDefault();
+    onMouseUp(event: SyntheticEvent<TextField>) {
       select(event);
       isVisited.current = true;
     },
