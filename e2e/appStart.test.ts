@@ -12,7 +12,7 @@ import {
   type RunningApp,
   waitFor,
 } from "./machine.js";
-import { createTask, enterNotes } from "./workshop.js";
+import { createTask, enterNotes, openTaskForm } from "./workshop.js";
 
 let machine: Machine;
 beforeAll(async () => {
@@ -57,7 +57,7 @@ test("says immediately if there is no usable display or profile folder", async (
   expect(unsettled.output()).toContain(`Ostrand keeps its settings in ${folder}, and can't write`);
 });
 
-test("starts at once after a crash, with the working notes from before, even of an earlier version", async () => {
+test("starts at once after a crash, with the words from before, even of an earlier version", async () => {
   // After an earlier crash, the computer was renamed.
   const profile = join(machine.home, ".config", "Ostrand", "Browser");
   await mkdir(profile, { recursive: true });
@@ -71,6 +71,8 @@ test("starts at once after a crash, with the working notes from before, even of 
   await say(first, "Upwards.");
   await first.page.reload();
   await say(first, "Downwards.");
+  await openTaskForm(first.page);
+  await first.page.keyboard.type("Not sent yet");
   await expect.poll(() => first.ask("loadPageValues")).toMatchObject({ unsaved: [] });
   // Its browser is still ending when the next one starts.
   process.kill(first.pid, "SIGKILL");
@@ -78,6 +80,8 @@ test("starts at once after a crash, with the working notes from before, even of 
 
   const second = await machine.start();
   await expectNotes(second, "Upwards.", "Downwards.");
+  await openTaskForm(second.page);
+  expect(await second.page.getByLabel("Task title").inputValue()).toBe("Not sent yet");
   // Earlier versions kept the notes in the browser's storage, and not in files.
   await second.page.evaluate(async (projectsKey) => {
     const projects: Record<string, unknown> = {};

@@ -40,7 +40,11 @@ const NO_AGENT = {
   executable: "",
   argumentsText: '["{prompt}"]',
 };
-const NEW_AGENT: DraftForm<typeof NO_AGENT> = { name: "new-agent", empty: NO_AGENT };
+const NEW_AGENT: DraftForm<typeof NO_AGENT> = {
+  name: "new-agent",
+  empty: NO_AGENT,
+  endsWithWindow: true,
+};
 
 const CONNECTIONS: readonly { value: AgentConnection; name: string }[] = [
   { value: "handoff", name: "Handoff — use in its own app" },

@@ -56,6 +56,7 @@ interface Check {
 
 const CHECK: DraftForm<Check> = {
   name: "drift-check",
+  endsWithWindow: true,
   empty: {
     returned: "",
     pulled: "",

@@ -1,12 +1,14 @@
 /**
  * Keeps what the operator typed but hasn't sent. A draft survives when its form closes or the
- * window reloads. It is removed when it was sent, when the operator empties the field, and when the
- * window closes.
+ * window reloads, and on the desktop also the end of the window. It is removed when it was sent, and
+ * when the operator empties the field.
  */
 import { useMemo } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
-import { isJsonObject, parseJson } from "../../common/lib/json.js";
+import { isJsonObject, isText, membersOf, parseJson } from "../../common/lib/json.js";
+import { isWebShell } from "./bridge.js";
+import { readStored, whenStoredValuesOpen, writeStored } from "./storedValues.js";
 
 /**
  * A kind of form. A stored draft that doesn't have the shape of `empty` is ignored. An empty list
@@ -15,13 +17,20 @@ import { isJsonObject, parseJson } from "../../common/lib/json.js";
 export interface DraftForm<Draft> {
   name: string;
   empty: Draft;
+  /** Its drafts are gone when the window closes. */
+  endsWithWindow?: true;
 }
 
 const keyOf = ({ name }: { name: string }, place: string) => `cv.${name}.draft.${place}`;
 const KEY = /^cv\.[a-z-]+\.draft\./;
+/** Holds all drafts that outlive the window, since a board's path can be too long for a key. */
+const LASTING_KEY = "corvane.drafts";
 
 /** The stored texts by key: a string as it is, everything else as JSON. */
 const drafts = createStore<ReadonlyMap<string, string>>()(() => new Map(storedDrafts()));
+whenStoredValuesOpen(() =>
+  drafts.setState(new Map([...drafts.getState(), ...lastingDrafts()]), true),
+);
 
 /** `place` names what the form belongs to, such as a board, a task or a lane. */
 export function useDraft<Draft>(
@@ -39,18 +48,26 @@ export function readDraft<Draft>(form: DraftForm<Draft>, place: string): Draft {
 
 export function writeDraft<Draft>(form: DraftForm<Draft>, place: string, draft: Draft): void {
   const key = keyOf(form, place);
-  const text = textOf(draft);
-  const isEmpty = text === textOf(form.empty);
-  const changed = new Map(drafts.getState());
-  if (isEmpty) changed.delete(key);
-  else changed.set(key, text);
-  drafts.setState(changed, true);
+  const written = textOf(draft);
+  const text = written === textOf(form.empty) ? null : written;
+  drafts.setState(changed(drafts.getState(), key, text), true);
+  if (!isWebShell() && !form.endsWithWindow) {
+    const lasting = Object.fromEntries(changed(lastingDrafts(), key, text));
+    writeStored(LASTING_KEY, JSON.stringify(lasting));
+  }
   try {
-    if (isEmpty) sessionStorage.removeItem(key);
+    if (text === null) sessionStorage.removeItem(key);
     else sessionStorage.setItem(key, text);
   } catch {
     // The storage is full or refused. The draft is then lost when the page reloads.
   }
+}
+
+function changed(drafts: Iterable<[string, string]>, key: string, text: string | null) {
+  const all = new Map(drafts);
+  if (text === null) all.delete(key);
+  else all.set(key, text);
+  return all;
 }
 
 /** Removes the draft, unless the operator changed it while it was being sent. */
@@ -83,6 +100,11 @@ function storedDrafts(): [key: string, text: string][] {
   } catch {
     return [];
   }
+}
+
+function lastingDrafts(): [key: string, text: string][] {
+  const stored = Object.entries(membersOf(parseJson(readStored(LASTING_KEY) ?? "")));
+  return stored.flatMap(([key, text]) => (isText(text) ? [[key, text]] : []));
 }
 
 function textOf(draft: unknown): string {

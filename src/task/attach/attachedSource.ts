@@ -38,7 +38,11 @@ export function hasIntake({ link, folder, pasted, files }: SourceIntake): boolea
 }
 
 /** What is attached but not sent yet. */
-export const attachedDraft: DraftForm<SourceIntake> = { name: "attached", empty: emptyIntake() };
+export const attachedDraft: DraftForm<SourceIntake> = {
+  name: "attached",
+  empty: emptyIntake(),
+  endsWithWindow: true,
+};
 
 /** Everything that is attached, as a source that includes its text. Undefined if it is nothing. */
 export function attachedSource(intake: SourceIntake): ProjectSource | undefined {

@@ -20,7 +20,7 @@ export function PasteReturnDialog({ project }: { project: ProjectRecord }) {
   return lane ? <PasteForm key={lane.id} projectId={project.id} lane={lane} /> : null;
 }
 
-const PASTED: DraftForm<string> = { name: "pasted-return", empty: "" };
+const PASTED: DraftForm<string> = { name: "pasted-return", empty: "", endsWithWindow: true };
 
 function PasteForm({ projectId, lane }: { projectId: string; lane: CrewLaneStatus }) {
   const page = useTaskPageStore();

@@ -4,7 +4,11 @@ import { folderRead } from "../attach/folderReading.js";
 import { submitThreadMessage } from "./threadInput.js";
 
 /** What the operator types into a project's message box. */
-export const messageDraft: DraftForm<string> = { name: "working-notes", empty: "" };
+export const messageDraft: DraftForm<string> = {
+  name: "working-notes",
+  empty: "",
+  endsWithWindow: true,
+};
 
 /**
  * Sends what the message box holds, also if that is nothing. Returns false if it holds a folder
