@@ -27,6 +27,9 @@ const TEST_PACKAGES: SystemPackage[] = [
   { name: "openssh-client", isInstalled: () => isOnPath("ssh-keygen") },
 ];
 
+/** A system that was just set up installs its own updates first. */
+const WAIT_FOR_UPDATES = ["-o", "DPkg::Lock::Timeout=600"];
+
 export function installBrowser(): void {
   installSystemPackages([BROWSER]);
 }
@@ -54,7 +57,8 @@ function installSystemPackages(wanted: SystemPackage[]): void {
   console.log(`Installing ${missing.join(", ")}…`);
   const environment = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
   for (const args of [["update"], ["install", "--yes", "--no-install-recommends", ...missing]]) {
-    const { status } = spawnSync("apt-get", args, { stdio: "inherit", env: environment });
+    const command = [...WAIT_FOR_UPDATES, ...args];
+    const { status } = spawnSync("apt-get", command, { stdio: "inherit", env: environment });
     if (status !== 0) {
       // Ubuntu has no package "chromium", for example.
       sayWhatToInstall();
