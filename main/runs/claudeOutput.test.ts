@@ -100,10 +100,14 @@ test.each([
   for (const length of [1, 1000]) expect(read(output, length)).toEqual({ text, words: text });
 });
 
-test("an error is shown, even if no message names it", () => {
-  const result = { type: "result", subtype: "error", is_error: true, errors: ["Too many turns"] };
-  expect(read(JSON.stringify(result), 1000).text).toBe("Too many turns\ntokens used\n0\n");
-});
+test.each([{ errors: ["Too many turns"] }, { result: "Too many turns" }])(
+  "the error with which Claude Code gives up is shown like that of Codex: %j",
+  (reason) => {
+    const result = JSON.stringify({ type: "result", is_error: true, ...reason });
+    const text = "ERROR: Too many turns\ntokens used\n0\n";
+    expect(read(result, 1000)).toEqual({ text, words: "" });
+  },
+);
 
 /** What is shown of a command and its answer. */
 const answerTo = (command: string, content: unknown) => {

@@ -7,7 +7,7 @@ import {
   textOrEmpty,
   textsIn,
 } from "../../common/lib/json.js";
-import { NOTHING, type OutputReader, type Printed } from "./agentOutput.js";
+import { GAVE_UP, NOTHING, type OutputReader, type Printed } from "./agentOutput.js";
 import { usageReport } from "./budget/reportedUsage.js";
 import { ClaudeUsage } from "./claudeUsage.js";
 
@@ -128,13 +128,14 @@ export class ClaudeOutput implements OutputReader {
 
   #readResult(event: JsonObject): Printed {
     this.#usage.addResult(event);
+    const usage = shown(usageReport(this.#usage.tokens));
+    const result = textOrEmpty(event.result);
+    if (event.is_error) {
+      const reason = [result, ...textsIn(event.errors)].join(" ");
+      return joined([shown(GAVE_UP + onOneLine(reason)), usage]);
+    }
     // The result itself repeats a message.
-    const unsaid = [
-      ...(this.#hasSpoken ? [] : [textOrEmpty(event.result)]),
-      ...textsIn(event.errors),
-    ];
-    const words = unsaid.filter((text) => text !== "").map((text) => said(`${text}\n`));
-    return joined([...words, shown(usageReport(this.#usage.tokens))]);
+    return joined([this.#hasSpoken || result === "" ? NOTHING : said(`${result}\n`), usage]);
   }
 }
 

@@ -149,6 +149,21 @@ test("a program that is too old for the command says which version is needed", a
   expect(run).toMatchObject({ exitCode: 2, failureReason: "Codex 0.133 or newer is needed." });
 });
 
+test.each([
+  ["ERROR: The limit is reached.\ntokens used\n2,100", 1, "failed", "The limit is reached."],
+  ["ERROR: Wrong key: sk-abc123DEF456ghi789", 1, "failed", "Wrong key: [REDACTED]"],
+  ["ERROR: A test failed.\nI mend it.", 1, "failed", null],
+  ["ERROR: A test failed.", 0, "exited", null],
+])(
+  "a failed run has the reason with which its output ends: %j, exit %i",
+  async (output, exitCode, status, failureReason) => {
+    const { agent, dispatch } = await makeRunBoard();
+    await agent("codex", `cat >&2 <<'END'\n${output}\nEND\nexit ${exitCode}`);
+    const run = await ended(await startRun(await dispatch()));
+    expect(run).toMatchObject({ exitCode, status, failureReason });
+  },
+);
+
 test("of two starts in the same instant one runs, and the lane is free again after it", async () => {
   const { agent, dispatch, machine, board } = await makeRunBoard();
   await agent("codex", `echo start >> "${machine}/starts"; sleep 0.2`);

@@ -4,7 +4,7 @@ import { RUN_TAIL_MAX_CHARS, RUN_WORDS_MAX_CHARS, type RunRecord } from "../../c
 import { startsCodex } from "../agents/agentProcess.js";
 import { pause } from "../platform/heldFiles.js";
 import { hasExited } from "../platform/processes.js";
-import { type OutputReader, type Printed, plainOutput } from "./agentOutput.js";
+import { type OutputReader, type Printed, plainOutput, whyGivenUp } from "./agentOutput.js";
 import { takeReportedUsage } from "./budget/brakeReservations.js";
 import { isSandboxForbidden, tooOldFor } from "./command/headlessCommand.js";
 import { endWithoutExit, finishRun, type RunMeans } from "./finishRun.js";
@@ -53,7 +53,9 @@ export function superviseRun(run: ActiveRun, means: RunMeans): void {
     emitRun(record);
     const outputWasHeld = !(await outputEndsSoon(run, outputEnded));
     const printed = stopListening();
-    if (record.status === "failed") record.failureReason ??= tooOldFor(record.tail);
+    if (record.status === "failed") {
+      record.failureReason ??= tooOldFor(record.tail) ?? whyGivenUp(record.tail);
+    }
     if (outputWasHeld) addToTail(record, HELD_OUTPUT_NOTE);
     await finishRun(run, means, printed, outputWasHeld ? HELD_OUTPUT_NOTE : "");
   });
