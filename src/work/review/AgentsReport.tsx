@@ -14,7 +14,7 @@ import { laneVerifyRecord } from "../../lanes/verifyState.js";
 import { timeAgo } from "../../lib/times.js";
 import { useNow } from "../../lib/useNow.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
-import { useSaidWords } from "./saidWords.js";
+import { useSaidWords, wordsInTask } from "./saidWords.js";
 import { useReturnReport } from "./useReturnReport.js";
 
 interface Question {
@@ -38,14 +38,16 @@ export function useAgentsReport({ lane, packet, project }: Question) {
     sourceRoot: copy || (project?.source?.target ?? null),
   });
   const said = useSaidWords(lane);
-  return { returned, file, said: file.body?.trim() ? "" : said };
+  const isTask = file.path === packet.filePath;
+  const report = isTask ? wordsInTask(packet.rawMarkdown) : (file.body?.trim() ?? "");
+  return { returned, file, report, said: report ? "" : said };
 }
 
 interface Props extends ReturnType<typeof useAgentsReport> {
   ops: ReturnedLane["ops"];
 }
 
-export function AgentsReport({ returned, file, said, ops }: Props) {
+export function AgentsReport({ returned, file, report, said, ops }: Props) {
   const now = useNow();
   const quote = signalReportQuote(returned?.signal ?? null);
   return (
@@ -57,7 +59,7 @@ export function AgentsReport({ returned, file, said, ops }: Props) {
         <>
           <Chip tone="claim">agent’s own words · unverified</Chip>
           <AgentsWords text={quote.quote} />
-          {file.body?.trim() && <ReportText text={file.body.trim()} />}
+          {report && <ReportText text={report} />}
           {said && <SaidText text={said} />}
           <p className="hint">
             {[

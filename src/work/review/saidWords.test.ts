@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { wordsBesideReturn } from "./saidWords.js";
+import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import { wordsBesideReturn, wordsInTask } from "./saidWords.js";
 
 const RETURN = "TAVRIN_SIGNAL:\ntask=TASK-1\nstate=REVIEW_READY\nreport=none\n";
 
@@ -23,4 +24,16 @@ test("isn't held up by endless white space", () => {
 
 test("finds nothing if the agent said nothing else", () => {
   expect(wordsBesideReturn(`\`\`\`text\n${RETURN}\`\`\`\n`)).toBe("");
+});
+
+test("finds in a task's file only what an agent wrote there last", () => {
+  const [create, start] = ["create_packet", "dispatch"].map((action) =>
+    signalBlock({ taskId: "TASK-1", state: "READY", action, workspace: "/copy" }),
+  );
+  const task = `# TASK-1 - Look\n\n## Objective\n\nLook.\n\n${create}\n`;
+  const report = `## Report\n\nTwo faults.\n\n\`\`\`text\n${RETURN}\`\`\`\n`;
+  expect(wordsInTask(`${task}\n${start}\n`)).toBe("");
+  const returned = `${task}\n${start}\n\nOne fault.\n\n${start}\n\n${report}`;
+  expect(wordsInTask(returned)).toBe("## Report\n\nTwo faults.");
+  expect(wordsInTask(`${returned}\n${start}\n`)).toBe("## Report\n\nTwo faults.");
 });

@@ -32,3 +32,10 @@ const RETURN = new RegExp(
 export function wordsBesideReturn(words: string): string {
   return words.replace(RETURN, "").trim();
 }
+
+/** What an agent wrote into the file of its task: the newest words below a start. */
+export function wordsInTask(packet: string): string {
+  const [, ...sinceStarts] = packet.split(/^action=dispatch$/m);
+  const words = sinceStarts.map((text) => wordsBesideReturn(text.slice(text.indexOf("\n```") + 4)));
+  return words.findLast(Boolean) ?? "";
+}

@@ -8,6 +8,7 @@ interface ReturnReport {
   status: "read" | "unreadable" | "none";
   /** The text for comparing the return with recorded decisions. */
   body: string | null;
+  path?: string;
 }
 
 interface Question {
@@ -44,6 +45,6 @@ export function useReturnReport({ lane, reportPath, sourceRoot }: Question): Ret
       ...(sourceRoot && { missionSourceRoot: sourceRoot }),
     });
   });
-  if (value?.ok) return { status: "read", body: value.body };
+  if (value?.ok) return { status: "read", body: value.body, path: value.path };
   return { status: value || error !== null ? "unreadable" : "none", body: null };
 }
