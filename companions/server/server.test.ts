@@ -109,6 +109,28 @@ test("an agent that can't go on hears what its next return has to wait for", asy
   expect(await waiting()).toContain("waits for claude");
 });
 
+test("an agent that got the task from another one hears that its return counts", async () => {
+  const { folder, board, dispatch, dispatch_id, request, call } = await startWork();
+  await appendPacketEvent({
+    ...request,
+    ...{ action: "operator_reassign", agentId: "claude", verdict: "Codex goes on." },
+    ...{ laneCommandAssignmentId: dispatch_id, laneCommandRequestId: "request-1" },
+    ...{ operatorReason: "Its plan is used up.", reassignToAgent: "codex" },
+  });
+  await dispatch({ agent: "Codex" });
+  const codex = await callTools(serverEntry(board, "codex"), folder);
+  const [, second] = /- (\S+-codex): /.exec((await codex.call("corvane_get_task")).text) ?? [];
+  const submit = async (tool: typeof call, id = second) =>
+    (await tool("corvane_submit_return", { dispatch_id: id, verdict: "It is mended." })).text;
+  expect(await submit(codex.call)).toMatch(
+    /on the record \(#\d+\)\. The operator reviews it now\.$/,
+  );
+  // The one that had it before, with its own dispatch and with the other one's.
+  for (const id of [dispatch_id, second]) {
+    expect(await submit(call, id)).toContain("waits for the operator's decision");
+  }
+});
+
 test("an agent that names the wrong dispatch is told the right one", async () => {
   const { call, dispatch, records, dispatch_id: first } = await startWork();
   await dispatch();

@@ -63,7 +63,7 @@ export async function submitReturn(connection: Connection, work: ReturnedWork): 
     return appendToPacket(text, block);
   });
   const written = `Your return is in ${path.basename(packetPath)}`;
-  return await outcomeOf(connection, dispatch, { recordId, written });
+  return await outcomeOf(connection, dispatch, { recordId, written, isOwn });
 }
 
 const LISTED_FILES = 300;
@@ -104,12 +104,14 @@ interface WrittenReturn {
   recordId: string;
   /** Where it was written, as the beginning of a sentence. */
   written: string;
+  /** The agent to which the operator gave the task has written it. */
+  isOwn: boolean;
 }
 
 async function outcomeOf(
   connection: Connection,
   dispatch: FoundDispatch,
-  { recordId, written }: WrittenReturn,
+  { recordId, written, isOwn }: WrittenReturn,
 ): Promise<string> {
   const { board } = connection;
   try {
@@ -118,13 +120,15 @@ async function outcomeOf(
     const record = walk.chained[position - 1];
     if (!record) return `${written}. The record takes it in when the console next reads the board.`;
     const place = `${written} and on the record (#${position})`;
-    if (record.mismatchReason) {
+    // After a reassignment, the record withholds every return, but the agent's own counts.
+    const counts = isOwn && record.assignmentStatus === "assignment_unbound";
+    if (record.mismatchReason && !counts) {
       const open = await openDispatches(connection);
       const advice = open.length > 0 ? `\n\n${yourDispatches(open)}` : "";
       return `${place}, where it waits for the operator's decision: ${record.mismatchReason}${advice}`;
     }
     const { state } = await standingOf(connection, dispatch, walk.chained);
-    const step = state === record.state ? undefined : FIRST_STEPS[state];
+    const step = state === (record.originalState ?? record.state) ? undefined : FIRST_STEPS[state];
     return `${place}. ${step ? `${dispatch.taskId} ${step}` : "The operator reviews it now."}`;
   } catch (error) {
     return `${written}. The record takes it in when the console next reads the board (${errorMessageOf(error)}).`;
