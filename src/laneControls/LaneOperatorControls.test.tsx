@@ -467,6 +467,7 @@ test("an accept ends what is told of every agent's last run, also while another 
   });
   await screen.findByText("Review it on this card.");
   await screen.findByText("Its run failed.");
+  screen.getByText(/^Kimi goes on from what lies in its copy, and still has all that you wrote/);
 
   if (check) fireEvent.click(check);
   await waitFor(async () => expect((await button("Accept")).className).toContain("primary"));

@@ -88,6 +88,11 @@ export function LaneRunView({ phase, boardFolderPath, request, ...props }: Props
             (isAgain ? runAgainLabel : `Run ${agent.label} now — uses your account or API key`)}
         </Button>
       )}
+      {canRun && !isRunning && outcome && (
+        <p className="hint">
+          {agent.label} goes on from what lies in its copy, and still has all that you wrote to it.
+        </p>
+      )}
       {phase.kind === "launching" && phase.waits && <p className="muted">{phase.waits}</p>}
       {refusal}
       {/* Below the button, which would move if the next press removed the log above it. */}
