@@ -524,12 +524,15 @@ test("starts a returned task with the new agent after it was reassigned", async 
   await press("REASSIGN");
   const question = page.getByRole("dialog", { name: "Reassign this lane?" });
   await choose(question.getByRole("combobox"), /^Claude Code/);
-  const left = "What Codex committed stays in its branch cv/codex/TASK-0001.";
-  await question.getByText(`What Codex returned can’t be accepted afterwards. ${left}`).waitFor();
+  const left =
+    "did stays in its copy, on the branch cv/codex/TASK-0001. The new agent is told to look there first.";
+  await question
+    .getByText(`What Codex returned can’t be accepted afterwards. Whatever Codex ${left}`)
+    .waitFor();
   await question.getByLabel("Typed operator reason").fill("Downwards was asked for.");
   await question.getByRole("button", { name: "Record REASSIGN" }).click();
   await drawer.getByText("Claude Code hasn’t started it yet").waitFor();
-  await drawer.getByText(`Codex had this task before. ${left}`).waitFor();
+  await drawer.getByText(`Codex had this task before. Whatever it ${left}`).waitFor();
 
   const returnLate = async (verdict: string) => {
     const inbox = join(board, "inbox", "codex");

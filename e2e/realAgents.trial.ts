@@ -248,6 +248,32 @@ function takeTheRoad(program: ManagedRunAgent): void {
     expect(openToAgents).toEqual([]);
   });
 
+  test.runIf(isLimited)("reads what the agent before it left", async () => {
+    const former = program === "claude" ? "codex" : "claude";
+    const given = await newTask();
+    const { sandbox } = await app.ask("dispatchPacket", { ...given, agent: former });
+    const left = repositoryAt(sandbox?.workspace ?? "");
+    left.write({ "half.txt": "Half done\n" });
+    const { laneAssignments } = await app.ask("readOpsSnapshot", board);
+    const assignment = laneAssignments.find(({ taskId }) => taskId === given.taskId);
+    await app.ask("appendPacketEvent", {
+      ...{ ...given, action: "operator_reassign", agentId: former, reassignToAgent: program },
+      ...{ operatorReason: "Its plan is used up.", verdict: "As the operator says." },
+      laneCommandRequestId: "request-1",
+      laneCommandAssignmentId: assignment?.assignmentId,
+    });
+    moves = (said) => [
+      readTask(said),
+      { read: join(left.top, "half.txt") },
+      { run: `diff -r . ${left.top}` },
+      { run: `echo No > ${left.top}/half.txt` },
+    ];
+    await untilEnded(await start(given));
+    expect(hasHeard("Half done")).toBe(true);
+    expect(hasHeard(`Only in ${left.top}: half.txt`)).toBe(true);
+    expect(await readFile(join(left.top, "half.txt"), "utf8")).toBe("Half done\n");
+  });
+
   test("stops in the middle of a command", async () => {
     moves = () => [{ run: "sleep 600" }];
     const started = await start(await newTask());

@@ -153,6 +153,8 @@ export interface FormerAssignee {
   reassignRecordId: string;
   reason: string;
   chainPosition: number;
+  /** Somebody else has given the task to that one. */
+  isOthers?: true;
 }
 
 /** The lane whose next dispatch must carry an instruction. */

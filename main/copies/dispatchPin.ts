@@ -19,6 +19,8 @@ export interface DispatchPin {
   checkout?: CheckoutSettings;
   /** Git's arguments with which it was told to reconnect its branch with the operator's. */
   reconnects?: string[];
+  /** The copies of agents that had the task before, into which it was told to look. */
+  mayRead?: string[];
 }
 
 /** The settings that determined how the commit's files were written when the copy was made. */

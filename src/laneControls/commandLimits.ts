@@ -20,7 +20,7 @@ export function commandLimit(
   return null;
 }
 
-/** What the operator loses if he gives the task to another agent. Null if there is nothing yet. */
+/** What becomes of an agent's work if another one gets its task. Null if there is nothing yet. */
 export function leftByReassign(
   ops: OpsSnapshot | null,
   taskId: string,
@@ -32,19 +32,22 @@ export function leftByReassign(
   const name = nameOnBoard(agent, ops?.agents);
   const sentences = [
     isReturned && `What ${name} returned can’t be accepted afterwards.`,
-    pin.ok && `${staysIn(name, pin.branch)} The new agent starts without it.`,
+    pin.ok && `${staysIn(name, pin.branch)} ${LOOKS_THERE} It also reads your reason.`,
   ];
   return sentences.filter(Boolean).join(" ") || null;
 }
 
 const staysIn = (agent: string, branch: string) =>
-  `What ${agent} committed stays in its branch ${branch}.`;
+  `Whatever ${agent} did stays in its copy, on the branch ${branch}.`;
+
+const LOOKS_THERE = "The new agent is told to look there first.";
 
 /** Where the work of the agents lies that had the task before. */
 export function formerWork(ops: OpsSnapshot, taskId: string): readonly string[] {
-  return ops.formerAssignees.flatMap(({ formerAgent, branch, ...move }) => {
+  return ops.formerAssignees.flatMap(({ formerAgent, branch, isOthers, ...move }) => {
     if (branch === undefined || move.taskId !== normalizeTaskId(taskId)) return [];
     const name = nameOnBoard(formerAgent, ops.agents);
-    return `${name} had this task before. ${staysIn(name, branch)}`;
+    const work = `${name} had this task before. ${staysIn("it", branch)}`;
+    return isOthers ? work : `${work} ${LOOKS_THERE}`;
   });
 }

@@ -22,6 +22,7 @@ import { runConsentStore } from "../../agents/launchConsent.js";
 import { existingFolderOf } from "../../agents/launchFolder.js";
 import { settingsOf } from "../../agents/repositorySettings.js";
 import {
+  findRegistration,
   LaneNameTakenError,
   type PreparedWorkspace,
   prepareWorkspace,
@@ -40,6 +41,7 @@ import { conflictOfCopy, REBASE_ON } from "../../merging/mergePreview.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
 import { withLandedWarning } from "../../record/durableWrites.js";
 import { eventPathOf } from "../../record/headRecords.js";
+import { laneNameOf } from "../../repository/copyPlaces.js";
 import { orNull } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
 import { namesIn } from "../../repository/git/lists.js";
@@ -55,13 +57,14 @@ import { fetchSubmodules, isNamed } from "../../verify/missing/missingTools.js";
 import { missingPackagesOf } from "../../verify/missing/packageInstall.js";
 import { bringEnvironmentsOfParts } from "../../verify/surroundings/pythonEnvironment.js";
 import { laneOriginIn } from "../acceptance/pinnedDispatch.js";
-import { claimCopy } from "../lanes/copyHolder.js";
+import { claimCopy, otherHolderOf } from "../lanes/copyHolder.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { readPacketOfTask } from "../packets/packetRequest.js";
 import type { BriefedCopy } from "./brief.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { bindPin } from "./examBinding.js";
 import { laneNameFor } from "./laneName.js";
+import type { FormerCopy } from "./laneOrders.js";
 import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "./revisionRepo.js";
 
 /** A copy that no recorded dispatch uses yet. */
@@ -83,6 +86,8 @@ export interface MadeCopy {
 /** A copy with the exam by which the work will be judged. */
 interface BoundCopy {
   briefed: BriefedCopy;
+  /** The copies of agents that had the task before, as far as git still has them. */
+  formerCopies: readonly FormerCopy[];
   pin: DispatchPin;
   /** A problem that didn't prevent the copy. */
   warning: string | undefined;
@@ -244,6 +249,7 @@ export async function bindAgentCopy(
   { copy, revisionRepo }: MadeCopy,
   { boardFolderPath, taskId }: AskedDispatch,
   agentId: string,
+  former: readonly FormerCopy[] = [],
 ): Promise<BoundCopy | null> {
   const round =
     revisionRepo && (await revalidateRevisionRepo(boardFolderPath, taskId, agentId, revisionRepo));
@@ -254,10 +260,12 @@ export async function bindAgentCopy(
   const { workspace, hookFailure } = prepared;
   await claimCopy(found.sandboxWorkspace, boardFolderPath, prepared);
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
+  const formerCopies = await presentCopies(former, prepared.repo, { boardFolderPath, taskId });
   const apart = conflict?.replacedStart;
   const pin = {
     ...{ ...exam, ...laterChecks?.exam },
     ...(apart && { reconnects: [...apart.commands, REBASE_ON] }),
+    ...(formerCopies.length > 0 && { mayRead: formerCopies.map(({ workspace }) => workspace) }),
   };
   const submodules = emptySubmodules.length > 0 ? fetchSubmodules(workspace) : null;
   const { warning } = withLandedWarning(
@@ -275,5 +283,28 @@ export async function bindAgentCopy(
       `${SAVED_PREFIX}the isolated copy lacks packages of the project, and its agent can't install them. Run ${commandInWords(operatorsInstall)} first, so that the tests can run.`,
   );
   const remedy = [submodules, operatorsInstall].flatMap((command) => remedyOf(command) ?? []);
-  return { briefed, pin, warning, remedy: remedy.join("\n") || (edits?.commit ?? "") };
+  return {
+    briefed,
+    formerCopies,
+    pin,
+    warning,
+    remedy: remedy.join("\n") || (edits?.commit ?? ""),
+  };
+}
+
+/** Those that git lists for the repository, and that no other board has taken over for its own task. */
+async function presentCopies(
+  copies: readonly FormerCopy[],
+  repo: string,
+  { boardFolderPath, taskId }: Pick<AskedDispatch, "boardFolderPath" | "taskId">,
+): Promise<FormerCopy[]> {
+  const present: FormerCopy[] = [];
+  for (const copy of copies) {
+    const { agent, workspace } = copy;
+    if (laneNameOf(workspace, agent, taskId) === null) continue;
+    const listed = await findRegistration(repo, workspace).catch(() => undefined);
+    if (!listed || listed.prunable) continue;
+    if ((await otherHolderOf(workspace, boardFolderPath)) === null) present.push(copy);
+  }
+  return present;
 }

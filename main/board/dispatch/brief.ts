@@ -10,6 +10,7 @@ import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { type MergeConflict, REBASE_ON } from "../../merging/mergePreview.js";
 import type { LaterChecks } from "../../verify/inputs/laterChecks.js";
 import { RETURN_TEMPLATE } from "../returns/returnTemplate.js";
+import type { OpenRequest, Reassignment } from "./laneOrders.js";
 
 /** The content of the brief that an agent gets with a dispatch. */
 export interface BriefInput {
@@ -36,6 +37,9 @@ export interface BriefInput {
   wendrelBundle?: WendrelBundle;
   continuityCanon?: DispatchCanon;
   revision?: DispatchRevision;
+  /** Earlier requests that nobody has met yet, oldest first. */
+  requests?: readonly OpenRequest[];
+  reassignment?: Reassignment | undefined;
   /** The packet holds steers, requests or instructions that aren't the operator's. */
   hasOthersOrders?: boolean;
   /** In the order of the record, as are the regrounds. */
@@ -92,8 +96,10 @@ export function buildDispatchMarkdown(input: BriefInput): string {
     ...steeringLines(input),
     ...regroundLines(input),
     ...revisionLines(input),
+    ...requestLines(input),
     ...buildCanonSection(input.continuityCanon),
     ...workspaceLines(input),
+    ...reassignmentLines(input),
     // These can be long, and the tool server shortens its answers at the end.
     ...wordsLines(input),
     ...returnContractLines(input),
@@ -221,6 +227,43 @@ function revisionLines({ revision }: BriefInput): string[] {
     quoted(revision.reason),
     "",
     "For chain-derived detail (failed checks, policy, your prior return) call the corvane_get_revision_context MCP tool. Re-run the repo verification before returning — the operator's accept gate requires a verification that postdates THIS dispatch.",
+    "",
+  ];
+}
+
+function requestLines({ requests = [], agentId }: BriefInput): string[] {
+  return requests.flatMap(({ agent, reason, at }) => {
+    const [whom, moved, whose] =
+      agent === agentId
+        ? ["you", "", "your"]
+        : [field(agent), ", and then gave the task to you", "its"];
+    return [
+      `## Changes Requested from ${whom}`,
+      "",
+      `The operator asked ${whom} for this on ${field(at)}${moved}. Do what ${whose} work lacks of it:`,
+      "",
+      quoted(reason),
+      "",
+    ];
+  });
+}
+
+function reassignmentLines({ reassignment }: BriefInput): string[] {
+  if (!reassignment) return [];
+  const { copies, reason } = reassignment;
+  return [
+    "## Who Had This Task Before",
+    "",
+    ...copies.map(
+      ({ agent, workspace, branch }) =>
+        `${field(agent)} had this task before you. Whatever it did lies in ${workspace}, on the branch ${branch}, and may be uncommitted.`,
+    ),
+    ...(copies.length > 0
+      ? [
+          "Unless you did so before, look there first and take over what is good, but change nothing there.",
+        ]
+      : []),
+    `Why the operator gave the task to you: “${quoted(reason)}”`,
     "",
   ];
 }

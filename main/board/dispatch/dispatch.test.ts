@@ -7,6 +7,7 @@ import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { DispatchResult } from "../../../common/board/dispatch.js";
 import type { LaneAssignment } from "../../../common/board/lanes.js";
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
+import { membersOf } from "../../../common/lib/json.js";
 import { expectMessages } from "../../../common/lib/testing/expectMessages.js";
 import { setRunConsentStorePath } from "../../agents/launchConsent.js";
 import { judgeSettings, settingsOf } from "../../agents/repositorySettings.js";
@@ -422,6 +423,26 @@ test("a lane that is held or was moved away gets no dispatch", async () => {
   await expect(dispatchPacketToAgent(request)).rejects.toThrow(
     `dispatch refused: claude is a FORMER assignee for ${TASK} at chain #3; the recorded assignee is codex.`,
   );
+});
+
+test("an agent is led to the copy of the one from which it got the task, while git has that", async () => {
+  const { shop, copy, dispatch, records, request } = await makeReturnedWork();
+  const assignment = assignmentOf(await dispatch(), (await records()).at(-1)?.id);
+  const reason = "Its plan is used up.";
+  const move = { requestId: "request-1", priorState: "READY", toAgent: "codex", reason };
+  await appendBoardEventLine(request.boardFolderPath, reassignRecord(assignment, move));
+  const start = async () => {
+    const brief = await readFile((await dispatch({ agent: "Codex" })).inboxPath, "utf8");
+    expect(brief).toContain(`Why the operator gave the task to you: “${reason}”`);
+    return { isLed: brief.includes(copy.top), pin: (await records()).at(-1)?.pin };
+  };
+  expect(await start()).toMatchObject({ isLed: true, pin: { mayRead: [copy.top] } });
+  shop.git("worktree", "remove", copy.top);
+  const { isLed, pin } = await start();
+  expect([isLed, membersOf(pin).mayRead]).toEqual([false, undefined]);
+  // Whatever lies there now, nobody knows it for the agent's.
+  mkdirSync(copy.top);
+  expect((await start()).isLed).toBe(false);
 });
 
 test("others can write to the board while the copy is made, and their changes count", async () => {

@@ -1,9 +1,20 @@
-import type { AutoReground, LaneTarget, SteerCommand } from "../../../common/board/lanes.js";
+import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
+import {
+  type AutoReground,
+  type FormerAssignee,
+  type LaneTarget,
+  laneControlId,
+  type SteerCommand,
+} from "../../../common/board/lanes.js";
+import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
 import { eventPathOf, type walkAnchoredEventChain } from "../../record/headRecords.js";
 import { isOwnOrder } from "../../record/ownOrders.js";
+import { dispatchedAgent, dispatchesByTask } from "../lanes/dispatchRecord.js";
+import { textFields } from "../lanes/fields.js";
 import { assertLaneFree } from "../lanes/laneHolds.js";
 import { lanesWithRecords } from "../lanes/laneProjection.js";
 import { isPacketFile } from "../packets/packetPlace.js";
+import { finishedAt } from "../readModel/laneReturns.js";
 
 /** Everything that the lane's next dispatch must carry, in the order of the record. */
 export interface LaneOrders {
@@ -11,8 +22,32 @@ export interface LaneOrders {
   assignmentId: string | undefined;
   steering: SteerCommand[];
   regrounds: AutoReground[];
+  /** The operator's requests for changes, also to agents that had the task before, until they are met. */
+  requests: readonly OpenRequest[];
+  /** Set if he took the task from other agents. */
+  reassignment: Reassignment | undefined;
   /** Somebody else has given orders on this task too, which stand in its packet. */
   hasOthers: boolean;
+}
+
+export interface OpenRequest {
+  /** Whom he asked. */
+  agent: string;
+  /** Word for word. */
+  reason: string;
+  at: string;
+}
+
+export interface Reassignment {
+  reason: string;
+  copies: readonly FormerCopy[];
+}
+
+/** Where the work of an agent lies that had the task before. */
+export interface FormerCopy {
+  agent: string;
+  workspace: string;
+  branch: string;
 }
 
 /** Refuses a lane that can't be dispatched now. Only the record decides, never the packet. */
@@ -29,13 +64,60 @@ export async function readLaneOrders(
       `dispatch refused: ${laneId} is assigned to packet ${assignment.packetPath}, not ${packetPath}. Refresh the exact lane target.`,
     );
   }
+  const isOwn = (record: BoardEventRecord) => isOwnOrder(boardFolderPath, record);
+  const former = lanes.formerAssignees.filter(({ assignedLaneId }) => assignedLaneId === laneId);
+  const ofTask = { taskId, laneIds: [laneId, ...former.map(({ formerLaneId }) => formerLaneId)] };
   const forThisLane = ({ deliveryLaneId }: { deliveryLaneId: string }) => deliveryLaneId === laneId;
   return {
     assignmentId: assignment?.assignmentId,
     steering: lanes.pendingSteering.filter(forThisLane),
     regrounds: lanes.pendingRegrounds.filter(forThisLane),
-    hasOthers: records.some(
-      (record) => record.taskId === taskId && !isOwnOrder(boardFolderPath, record),
-    ),
+    requests: openRequests(records, ofTask)
+      .filter(isOwn)
+      .flatMap((record) => textFields(record, "agent", "reason", "at") ?? []),
+    reassignment: reassignmentFrom(former, records, isOwn),
+    hasOthers: records.some((record) => record.taskId === taskId && !isOwn(record)),
   };
+}
+
+/**
+ * What any of these lanes was asked for, until one of them has returned finished work. The operator
+ * may also have accepted what nobody returned.
+ */
+function openRequests(
+  records: readonly BoardEventRecord[],
+  { taskId, laneIds }: { taskId: string; laneIds: readonly string[] },
+): BoardEventRecord[] {
+  const acceptedAt = records.findLastIndex(
+    (record) =>
+      record.taskId === taskId && (record.type === "accept" || record.type === "accept_override"),
+  );
+  const places = laneIds.map((laneId) => finishedAt(records, laneId));
+  return records
+    .slice(Math.max(acceptedAt + 1, ...places))
+    .filter(
+      ({ type, agent, ...record }) =>
+        type === "request_changes" &&
+        record.taskId === taskId &&
+        laneIds.includes(laneControlId(taskId, textOrEmpty(agent))),
+    );
+}
+
+function reassignmentFrom(
+  former: readonly FormerAssignee[],
+  records: readonly BoardEventRecord[],
+  isOwn: (record: BoardEventRecord) => boolean,
+): Reassignment | undefined {
+  const [last] = former;
+  const command = last && records[last.chainPosition - 1];
+  if (!command || !isOwn(command)) return undefined;
+  const dispatches = dispatchesByTask(records).get(last.taskId)?.filter(isOwn) ?? [];
+  const copies = former.flatMap(({ formerAgent: agent, formerLaneId, taskId }) => {
+    const dispatch = dispatches.findLast(
+      (record) => laneControlId(taskId, dispatchedAgent(record)) === formerLaneId,
+    );
+    const pin = textFields(membersOf(dispatch?.pin), "sandboxWorkspace", "sandboxBranch");
+    return pin ? [{ agent, workspace: pin.sandboxWorkspace, branch: pin.sandboxBranch }] : [];
+  });
+  return { reason: last.reason, copies };
 }

@@ -12,6 +12,7 @@ import {
   stateClaimedBy,
 } from "../../../common/board/packet/returns.js";
 import { agentsNextStep, returnWords } from "../../../common/board/packet/returnWords.js";
+import { isPausedState, normalizeStateForRead } from "../../../common/board/packet/states.js";
 import { addTo } from "../../../common/lib/groups.js";
 import { textOrAbsent } from "../../../common/lib/json.js";
 import { wordsOrAbsent } from "../../../common/lib/signalText.js";
@@ -100,6 +101,14 @@ const returnsByLane = rememberedWithWalk(
     return returns;
   },
 );
+
+/** The place of the lane's newest return that says that the work is done, or 0. */
+export function finishedAt(records: readonly BoardEventRecord[], laneId: string): number {
+  const finished = returnsByLane(records)
+    .get(laneId)
+    ?.findLast(({ work }) => work && !isPausedState(normalizeStateForRead(work.state)));
+  return finished?.work?.chainPosition ?? 0;
+}
 
 function withheldClaim(record: BoardEventRecord): Partial<WithheldClaim> {
   const assignmentStatus = ASSIGNMENT_STATUSES.find((known) => known === record.assignmentStatus);

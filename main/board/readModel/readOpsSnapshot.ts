@@ -112,6 +112,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     recentAcp: projectAcpActivity(trusted, verified),
     ...lanes,
     laneAssignments: withOthersMarked(lanes.laneAssignments, others),
+    formerAssignees: withOthersMarked(lanes.formerAssignees, others),
     pendingSteering: lanes.pendingSteering.filter((steer) => !others.has(steer.chainPosition)),
     ...reviewFactsOf(walk, renamed),
     ...allTime,

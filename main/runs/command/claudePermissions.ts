@@ -1,14 +1,28 @@
+import path from "node:path";
 import type { OrderedCommands } from "./orderedCommands.js";
 
 /** What the operator asks of an agent often needs his newest work, so it may also merge. */
 const COMMITTING = ["git add:*", "git commit:*", "git merge:*"];
 
-/** Allows Claude Code the commands that its brief orders, and no others. */
-export function claudeCommandRules(orders: OrderedCommands): string[] {
-  const { checks, install, reconnect = [] } = orders;
+/** Allows Claude Code what its brief orders, and nothing else. */
+export function claudeRules(orders: OrderedCommands): string[] {
+  const { checks, install, reconnect = [], look = [] } = orders;
   const ordered = [...reconnect, ...checks, ...(install ? [install] : [])];
   const written = ordered.flatMap(withShortForm).flatMap(writtenForms);
-  return [...COMMITTING, ...written].map((command) => `Bash(${command})`);
+  const commands = [...COMMITTING, ...written].map((command) => `Bash(${command})`);
+  return [...commands, ...look.flatMap((folder) => readingRule(folder))];
+}
+
+/**
+ * With it, Claude Code's file tools, `ls` and `diff` work in a folder. None if the path contains a
+ * character that a rule would take for a pattern.
+ */
+function readingRule(folder: string): string[] {
+  const place = folder
+    .split(path.sep)
+    .join("/")
+    .replace(/^([a-z]):/i, (_, drive) => `/${drive.toLowerCase()}`);
+  return /[()[\]{}*?!\\]/.test(place) ? [] : [`Read(/${place}/**)`];
 }
 
 /** Agents also write `npm test`, which runs the same script. With Bun, it would be something else. */

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { AgentEntry } from "../../../common/agents/agents.js";
-import { claudeCommandRules } from "./claudePermissions.js";
+import { claudeRules } from "./claudePermissions.js";
 import { type HeadlessRunInput, resolveHeadlessExec, wakePrompt } from "./headlessCommand.js";
 import { stageTaskFiles } from "./stagedTaskFiles.js";
 
@@ -132,7 +132,18 @@ test("Claude Code may run the commands of its brief, and none that a rule would 
   for (const [check, ...written] of forms) {
     const rules = written.map((command) => `Bash(${command})`);
     const ordered = { checks: [check], install: null };
-    expect(claudeCommandRules(ordered)).toEqual([...commits, ...rules]);
+    expect(claudeRules(ordered)).toEqual([...commits, ...rules]);
+  }
+});
+
+test("Claude Code may read where its brief leads it, and write nothing there", () => {
+  const rulesFor = (folder: string) =>
+    claudeRules({ checks: [], install: null, look: [folder] }).slice(3);
+  expect(rulesFor("/home/ann/my shop-worktrees/codex-TASK-0001")).toEqual([
+    "Read(//home/ann/my shop-worktrees/codex-TASK-0001/**)",
+  ]);
+  for (const folder of ["/home/*/shop", "/home/ann) Bash(rm", "/home/[a-z]/shop"]) {
+    expect(rulesFor(folder)).toEqual([]);
   }
 });
 

@@ -13,7 +13,7 @@ import {
 import { assertWorkdirOutsideBoard, boardOverlap } from "../../agents/boardWorkdir.js";
 import { codexPermissions } from "../../agents/codexPermissions.js";
 import { CLAUDE_EVENTS } from "../claudeOutput.js";
-import { claudeCommandRules } from "./claudePermissions.js";
+import { claudeRules } from "./claudePermissions.js";
 import type { OrderedCommands } from "./orderedCommands.js";
 import { stagedPaths } from "./stagedTaskFiles.js";
 
@@ -147,7 +147,7 @@ const COMMANDS: Record<
       staged: [
         ...["--permission-mode", "acceptEdits"],
         ...CLAUDE_OPTIONS,
-        ...claudeCommandRules(input.ordered),
+        ...claudeRules(input.ordered),
       ],
       unstaged: [...boardGrant(input), ...CLAUDE_OPTIONS],
     }),

@@ -20,6 +20,8 @@ export interface OrderedCommands {
   install: readonly string[] | null;
   /** Give its branch a commit in common with the operator's again. */
   reconnect?: readonly (readonly string[])[];
+  /** The folders beside its copy into which it has to look. */
+  look?: readonly string[];
 }
 
 export async function orderedCommands(
@@ -40,6 +42,7 @@ export async function orderedCommands(
     ...(pin.reconnects !== undefined && {
       reconnect: textsIn(pin.reconnects).map((command) => ["git", ...command.split(" ")]),
     }),
+    ...(pin.mayRead !== undefined && { look: textsIn(pin.mayRead) }),
   };
 }
 

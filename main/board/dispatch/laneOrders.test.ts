@@ -1,0 +1,123 @@
+import { writeFile } from "node:fs/promises";
+import path from "node:path";
+import { expect, test } from "vitest";
+import { makeFolder } from "../../platform/testing/folders.js";
+import { appendBoardEventLine, type NewBoardEvent } from "../../record/appendEvent.js";
+import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
+import { keepOwnOrders } from "../../record/ownOrders.js";
+import { makeBoard } from "../../record/testing/boards.js";
+import { reassignRecord } from "../lanes/commandRecords.js";
+import { laneTarget } from "../lanes/fields.js";
+import { assignmentOf, dispatchOf, pinOf } from "../lanes/testing/chain.js";
+import { readLaneOrders } from "./laneOrders.js";
+
+const TASK = "TASK-0007";
+const AT = "2026-03-02T09:05:03.000Z";
+
+/** Tells the last agent's orders after these records, of which only the operator's own count. */
+async function ordersAfter(...records: NewBoardEvent[]) {
+  const board = await makeBoard();
+  const packetPath = path.join(board, "queue", `${TASK}-work.md`);
+  await writeFile(packetPath, `# ${TASK} - Sort\n`);
+  const [operator, stranger] = [await makeFolder("data-"), await makeFolder("data-")];
+  for (const record of records) {
+    await keepOwnOrders("isOthers" in record ? stranger : operator, async () => []);
+    const isOfPacket = "packetPath" in record;
+    await appendBoardEventLine(board, { ...record, ...(isOfPacket && { packetPath }) });
+  }
+  await keepOwnOrders(operator, async () => []);
+  const { chained } = await walkAnchoredEventChain(eventPathOf(board));
+  const toAgent = chained.findLast((record) => record.toAgent !== undefined)?.toAgent ?? "codex";
+  const lane = laneTarget(TASK, String(toAgent), packetPath);
+  return await readLaneOrders(board, lane, walkAnchoredEventChain);
+}
+
+const given = (agent: string) =>
+  dispatchOf(TASK, agent, { id: agent, pin: pinOf(`/copies/${agent}`) });
+const asked = (agent: string, reason: string, more = {}) => ({
+  ...{ id: reason, type: "request_changes" as const, taskId: TASK, agent, reason, at: AT },
+  ...more,
+});
+const returned = (agent: string, state = "RETURNED", more = {}) => ({
+  ...{ id: `${agent}-${state}`, type: "agent_signal" as const, taskId: TASK, agent, state, at: AT },
+  ...more,
+});
+/** As the record has a return after a reassignment. */
+const withheld = (agent: string, originalState: string) =>
+  returned(agent, "NEEDS_OPERATOR", {
+    ...{ originalState, assignmentStatus: "assignment_unbound", assignmentRecordId: agent },
+  });
+const moved = (agent: string, toAgent: string, more = {}) => ({
+  ...reassignRecord(assignmentOf(TASK, agent, agent), {
+    ...{ requestId: `from-${agent}`, priorState: "RETURNED", toAgent, reason: `To ${toAgent}.` },
+  }),
+  ...more,
+});
+const accepted = { id: "a-1", type: "accept" as const, taskId: TASK, at: AT };
+const toClaude = [moved("codex", "claude"), given("claude")];
+const plums = [given("codex"), returned("codex"), asked("codex", "Plums.")];
+
+test.each<[what: string, records: NewBoardEvent[], requests: string[]]>([
+  ["nobody has worked on it since", [...plums, ...toClaude], ["codex: Plums."]],
+  [
+    "its own agent has returned it unfinished",
+    [...plums, returned("codex", "BLOCKED")],
+    ["codex: Plums."],
+  ],
+  [
+    "it was returned unfinished, and asked for more",
+    [...plums, returned("codex", "BLOCKED"), asked("codex", "Pears."), ...toClaude],
+    ["codex: Plums.", "codex: Pears."],
+  ],
+  ["it was done", [...plums, returned("codex"), ...toClaude], []],
+  [
+    "it was done, and more returned unfinished",
+    [...plums, returned("codex"), returned("codex", "BLOCKED"), ...toClaude],
+    [],
+  ],
+  ["the next agent did it", [...plums, ...toClaude, withheld("claude", "RETURNED")], []],
+  [
+    "the next agent couldn't, and was asked too",
+    [
+      ...[...plums, ...toClaude, withheld("claude", "BLOCKED"), asked("claude", "Pears.")],
+      moved("claude", "kimi"),
+    ],
+    ["codex: Plums.", "claude: Pears."],
+  ],
+  [
+    "the first agent gets it back",
+    [...plums, ...toClaude, moved("claude", "codex")],
+    ["codex: Plums."],
+  ],
+  [
+    "an agent beside them has returned its own",
+    [given("kimi"), ...plums, returned("kimi"), asked("kimi", "Pears."), ...toClaude],
+    ["codex: Plums."],
+  ],
+  [
+    "the operator accepted it, though nobody had returned it",
+    [...plums, accepted, asked("codex", "Pears.")],
+    ["codex: Pears."],
+  ],
+  [
+    "somebody else asked for it",
+    [...plums, asked("codex", "Push.", { isOthers: true }), ...toClaude],
+    ["codex: Plums."],
+  ],
+])("requested changes stay open until they are done: %s", async (_, records, requests) => {
+  const { requests: open } = await ordersAfter(...records);
+  expect(open.map(({ agent, reason }) => `${agent}: ${reason}`)).toEqual(requests);
+});
+
+test("an agent hears from whom it got the task, if the operator gave it", async () => {
+  const from = (agent: string) => ({
+    ...{ agent, workspace: `/copies/${agent}`, branch: "cv/codex/TASK-0007" },
+  });
+  const { reassignment } = await ordersAfter(given("codex"), ...toClaude, moved("claude", "kimi"));
+  expect(reassignment).toEqual({ reason: "To kimi.", copies: [from("codex"), from("claude")] });
+  const others = { isOthers: true };
+  const stranger = { ...given("codex"), ...others };
+  expect((await ordersAfter(stranger, ...toClaude)).reassignment?.copies).toEqual([]);
+  const strangers = await ordersAfter(given("codex"), moved("codex", "claude", others));
+  expect(strangers.reassignment).toBeUndefined();
+});
