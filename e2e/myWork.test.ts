@@ -525,7 +525,7 @@ test("starts a returned task with the new agent after it was reassigned", async 
   const question = page.getByRole("dialog", { name: "Reassign this lane?" });
   await choose(question.getByRole("combobox"), /^Claude Code/);
   const left =
-    "did stays in its copy, on the branch cv/codex/TASK-0001. The new agent is told to look there first.";
+    "did stays in its copy, on the branch cv/codex/TASK-0001. The new agent’s instructions lead there";
   await question
     .getByText(`What Codex returned can’t be accepted afterwards. Whatever Codex ${left}`)
     .waitFor();

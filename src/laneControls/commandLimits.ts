@@ -20,19 +20,17 @@ export function commandLimit(
   return null;
 }
 
-/** What becomes of an agent's work if another one gets its task. Null if there is nothing yet. */
+/** What becomes of an agent's work if another one gets its task. Null if there is none. */
 export function leftByReassign(
   ops: OpsSnapshot | null,
   taskId: string,
-  { agent, stage, isSentBack }: LaneStanding,
+  { agent, stage }: LaneStanding,
 ): string | null {
-  const isReturned = stage === "returned";
-  if (!isReturned && !isSentBack && stage !== "ended") return null;
   const pin = trustedDispatchPin(ops, taskId, agent);
   const name = nameOnBoard(agent, ops?.agents);
   const sentences = [
-    isReturned && `What ${name} returned can’t be accepted afterwards.`,
-    pin.ok && `${staysIn(name, pin.branch)} ${LOOKS_THERE} It also reads your reason.`,
+    stage === "returned" && `What ${name} returned can’t be accepted afterwards.`,
+    pin.ok && `${staysIn(name, pin.branch)} ${LED_THERE}, and quote your reason.`,
   ];
   return sentences.filter(Boolean).join(" ") || null;
 }
@@ -40,7 +38,7 @@ export function leftByReassign(
 const staysIn = (agent: string, branch: string) =>
   `Whatever ${agent} did stays in its copy, on the branch ${branch}.`;
 
-const LOOKS_THERE = "The new agent is told to look there first.";
+const LED_THERE = "The new agent’s instructions lead there";
 
 /** Where the work of the agents lies that had the task before. */
 export function formerWork(ops: OpsSnapshot, taskId: string): readonly string[] {
@@ -48,6 +46,6 @@ export function formerWork(ops: OpsSnapshot, taskId: string): readonly string[] 
     if (branch === undefined || move.taskId !== normalizeTaskId(taskId)) return [];
     const name = nameOnBoard(formerAgent, ops.agents);
     const work = `${name} had this task before. ${staysIn("it", branch)}`;
-    return isOthers ? work : `${work} ${LOOKS_THERE}`;
+    return isOthers ? work : `${work} ${LED_THERE}.`;
   });
 }
