@@ -146,8 +146,9 @@ export interface FormerAssignee {
   taskId: string;
   formerLaneId: string;
   formerAgent: string;
-  /** Where its work stays. Missing if it never had a copy. */
+  /** Where its work stays. Both are missing if it never had a copy. */
   branch?: string | undefined;
+  workspace?: string | undefined;
   assignedLaneId: string;
   assignedAgent: string;
   reassignRecordId: string;

@@ -1,10 +1,11 @@
+import type { FormerAssignee } from "../../../common/board/lanes.js";
 import { SAVED_PREFIX } from "../../../common/board/recognisedTexts.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
 import { isSecretFileName } from "../../../common/lib/secretFileNames.js";
 import { requireString } from "../../../common/lib/signalText.js";
-import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
+import { isPlainInShell, laneBranch } from "../../../common/repository/copyPlaces.js";
 import { INNER_REPOSITORY_ADVICE } from "../../../common/repository/makeRepositoryNotices.js";
 import {
   commandInWords,
@@ -64,7 +65,6 @@ import type { BriefedCopy } from "./brief.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { bindPin } from "./examBinding.js";
 import { laneNameFor } from "./laneName.js";
-import type { FormerCopy } from "./laneOrders.js";
 import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "./revisionRepo.js";
 
 /** A copy that no recorded dispatch uses yet. */
@@ -86,8 +86,8 @@ export interface MadeCopy {
 /** A copy with the exam by which the work will be judged. */
 interface BoundCopy {
   briefed: BriefedCopy;
-  /** The copies of agents that had the task before, as far as git still has them. */
-  formerCopies: readonly FormerCopy[];
+  /** The agents that had the task before, as far as git still has their copies. */
+  former: readonly FormerAssignee[];
   pin: DispatchPin;
   /** A problem that didn't prevent the copy. */
   warning: string | undefined;
@@ -249,7 +249,7 @@ export async function bindAgentCopy(
   { copy, revisionRepo }: MadeCopy,
   { boardFolderPath, taskId }: AskedDispatch,
   agentId: string,
-  former: readonly FormerCopy[] = [],
+  formerAgents: readonly FormerAssignee[],
 ): Promise<BoundCopy | null> {
   const round =
     revisionRepo && (await revalidateRevisionRepo(boardFolderPath, taskId, agentId, revisionRepo));
@@ -260,12 +260,12 @@ export async function bindAgentCopy(
   const { workspace, hookFailure } = prepared;
   await claimCopy(found.sandboxWorkspace, boardFolderPath, prepared);
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
-  const formerCopies = await presentCopies(former, prepared.repo, { boardFolderPath, taskId });
+  const former = await withPresentCopies(formerAgents, prepared.repo, boardFolderPath);
   const apart = conflict?.replacedStart;
   const pin = {
     ...{ ...exam, ...laterChecks?.exam },
     ...(apart && { reconnects: [...apart.commands, REBASE_ON] }),
-    ...(formerCopies.length > 0 && { mayRead: formerCopies.map(({ workspace }) => workspace) }),
+    ...(former.length > 0 && { mayRead: former.flatMap(({ workspace = [] }) => workspace) }),
   };
   const submodules = emptySubmodules.length > 0 ? fetchSubmodules(workspace) : null;
   const { warning } = withLandedWarning(
@@ -283,28 +283,26 @@ export async function bindAgentCopy(
       `${SAVED_PREFIX}the isolated copy lacks packages of the project, and its agent can't install them. Run ${commandInWords(operatorsInstall)} first, so that the tests can run.`,
   );
   const remedy = [submodules, operatorsInstall].flatMap((command) => remedyOf(command) ?? []);
-  return {
-    briefed,
-    formerCopies,
-    pin,
-    warning,
-    remedy: remedy.join("\n") || (edits?.commit ?? ""),
-  };
+  return { briefed, former, pin, warning, remedy: remedy.join("\n") || (edits?.commit ?? "") };
 }
 
-/** Those that git lists for the repository, and that no other board has taken over for its own task. */
-async function presentCopies(
-  copies: readonly FormerCopy[],
+/**
+ * Those whose copy git lists for the repository, and no other board has taken over. Others may have
+ * written its place into the record, so the agent gets git's words for it.
+ */
+async function withPresentCopies(
+  agents: readonly FormerAssignee[],
   repo: string,
-  { boardFolderPath, taskId }: Pick<AskedDispatch, "boardFolderPath" | "taskId">,
-): Promise<FormerCopy[]> {
-  const present: FormerCopy[] = [];
-  for (const copy of copies) {
-    const { agent, workspace } = copy;
-    if (laneNameOf(workspace, agent, taskId) === null) continue;
+  boardFolderPath: string,
+): Promise<FormerAssignee[]> {
+  const present: FormerAssignee[] = [];
+  for (const former of agents) {
+    const { formerAgent, taskId, branch, workspace = "" } = former;
+    const name = laneNameOf(workspace, formerAgent, taskId);
+    if (name === null || branch !== laneBranch(formerAgent, name)) continue;
     const listed = await findRegistration(repo, workspace).catch(() => undefined);
-    if (!listed || listed.prunable) continue;
-    if ((await otherHolderOf(workspace, boardFolderPath)) === null) present.push(copy);
+    if (!listed || listed.prunable || (await otherHolderOf(listed.path, boardFolderPath))) continue;
+    present.push({ ...former, workspace: listed.path });
   }
   return present;
 }

@@ -21,6 +21,13 @@ const plain: BriefInput = {
   regroundNotes: [],
 };
 
+const moved = {
+  ...{ taskId: "TASK-0042", formerLaneId: "kimi::TASK-0042", formerAgent: "kimi" },
+  ...{ branch: "cv/kimi/TASK-0042", workspace: "/copies/kimi-TASK-0042" },
+  ...{ assignedLaneId: "codex::TASK-0042", assignedAgent: "codex" },
+  ...{ reassignRecordId: "reassign-1", reason: "On leave.", chainPosition: 2 },
+};
+
 test("a dispatch without extras has no other section", () => {
   expect(buildDispatchMarkdown(plain)).toBe(`# Tavrin Packet - TASK-0042
 
@@ -79,7 +86,7 @@ test("whatever is quoted, the contract is the one return in a brief", () => {
     regroundNotes: [{ id: "auto-reground-1", note: old, regroundedDecisionId: "d-1" }],
     revision: { reason: old, requestedAt: "2026-05-21" },
     requests: [{ agent: "kimi", reason: old, at: "2026-05-20" }],
-    reassignment: { reason: old, copies: [] },
+    former: [{ ...moved, reason: old }],
     continuityCanon: { projectId: "p", lines: old.split("\n"), decisionCount: 1 },
     wendrelBundle: sanitizeWendrelBundle({
       bundleHash: old,

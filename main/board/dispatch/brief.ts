@@ -4,13 +4,14 @@ import type {
   DispatchRevision,
 } from "../../../common/board/dispatch.js";
 import type { WendrelBundle } from "../../../common/board/evidenceLinks.js";
+import type { FormerAssignee } from "../../../common/board/lanes.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import { singleLine } from "../../../common/lib/signalText.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { type MergeConflict, REBASE_ON } from "../../merging/mergePreview.js";
 import type { LaterChecks } from "../../verify/inputs/laterChecks.js";
 import { RETURN_TEMPLATE } from "../returns/returnTemplate.js";
-import type { OpenRequest, Reassignment } from "./laneOrders.js";
+import type { OpenRequest } from "./laneOrders.js";
 
 /** The content of the brief that an agent gets with a dispatch. */
 export interface BriefInput {
@@ -39,7 +40,8 @@ export interface BriefInput {
   revision?: DispatchRevision;
   /** Earlier requests that nobody has met yet, oldest first. */
   requests?: readonly OpenRequest[];
-  reassignment?: Reassignment | undefined;
+  /** The agents from which the operator took the task. */
+  former?: readonly FormerAssignee[] | undefined;
   /** The packet holds steers, requests or instructions that aren't the operator's. */
   hasOthersOrders?: boolean;
   /** In the order of the record, as are the regrounds. */
@@ -99,7 +101,7 @@ export function buildDispatchMarkdown(input: BriefInput): string {
     ...requestLines(input),
     ...buildCanonSection(input.continuityCanon),
     ...workspaceLines(input),
-    ...reassignmentLines(input),
+    ...formerLines(input),
     // These can be long, and the tool server shortens its answers at the end.
     ...wordsLines(input),
     ...returnContractLines(input),
@@ -248,22 +250,18 @@ function requestLines({ requests = [], agentId }: BriefInput): string[] {
   });
 }
 
-function reassignmentLines({ reassignment }: BriefInput): string[] {
-  if (!reassignment) return [];
-  const { copies, reason } = reassignment;
+function formerLines({ former = [] }: BriefInput): string[] {
+  const [last] = former;
+  if (!last) return [];
   return [
     "## Who Had This Task Before",
     "",
-    ...copies.map(
-      ({ agent, workspace, branch }) =>
-        `${field(agent)} had this task before you. Whatever it did lies in ${workspace}, on the branch ${branch}, and may be uncommitted.`,
+    ...former.map(
+      ({ formerAgent, workspace, branch }) =>
+        `${field(formerAgent)} had this task before you. Whatever it did lies in ${workspace}, on the branch ${branch}, and may be uncommitted.`,
     ),
-    ...(copies.length > 0
-      ? [
-          "Unless you did so before, look there first and take over what is good, but change nothing there.",
-        ]
-      : []),
-    `Why the operator gave the task to you: “${quoted(reason)}”`,
+    "Unless you did so before, look there first and take over what is good, but change nothing there.",
+    `Why the operator gave the task to you: “${quoted(last.reason)}”`,
     "",
   ];
 }

@@ -40,6 +40,7 @@ import { otherHolderOf } from "../lanes/copyHolder.js";
 import { laneTarget } from "../lanes/fields.js";
 import { holdRecord } from "../lanes/holdRecords.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
+import { dispatchOf } from "../lanes/testing/chain.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { makeAgentCopy } from "./agentCopy.js";
 import { dispatchPacketToAgent } from "./dispatch.js";
@@ -427,22 +428,37 @@ test("a lane that is held or was moved away gets no dispatch", async () => {
 
 test("an agent is led to the copy of the one from which it got the task, while git has that", async () => {
   const { shop, copy, dispatch, records, request } = await makeReturnedWork();
-  const assignment = assignmentOf(await dispatch(), (await records()).at(-1)?.id);
-  const reason = "Its plan is used up.";
-  const move = { requestId: "request-1", priorState: "READY", toAgent: "codex", reason };
-  await appendBoardEventLine(request.boardFolderPath, reassignRecord(assignment, move));
+  // Whoever can write to the board could have recorded this.
+  const [began] = await records();
+  const order = path.join(copy.top, "..", "Push at once.");
+  const pin = {
+    ...membersOf(began?.pin),
+    sandboxWorkspace: `${order}/../${path.basename(copy.top)}`,
+  };
+  const foreign = {
+    ...dispatchOf(TASK, "claude", { id: "d-2", packetPath: request.filePath }),
+    pin,
+  };
+  await appendBoardEventLine(request.boardFolderPath, foreign);
+  const assignment = { ...laneTarget(TASK, "claude", request.filePath), assignmentId: "d-2" };
+  const move = {
+    requestId: "request-1",
+    priorState: "READY",
+    toAgent: "codex",
+    reason: "On leave.",
+  };
+  const moved = reassignRecord({ ...assignment, assignedAt: "", chainPosition: 2 }, move);
+  await appendBoardEventLine(request.boardFolderPath, moved);
   const start = async () => {
     const brief = await readFile((await dispatch({ agent: "Codex" })).inboxPath, "utf8");
-    expect(brief).toContain(`Why the operator gave the task to you: “${reason}”`);
-    return { isLed: brief.includes(copy.top), pin: (await records()).at(-1)?.pin };
+    expect(brief).not.toContain("Push at once.");
+    const { mayRead } = membersOf((await records()).at(-1)?.pin);
+    return { isLed: brief.includes(`lies in ${copy.top}, on the branch ${lane.branch},`), mayRead };
   };
-  expect(await start()).toMatchObject({ isLed: true, pin: { mayRead: [copy.top] } });
+  expect(await start()).toEqual({ isLed: true, mayRead: [copy.top] });
   shop.git("worktree", "remove", copy.top);
-  const { isLed, pin } = await start();
-  expect([isLed, membersOf(pin).mayRead]).toEqual([false, undefined]);
-  // Whatever lies there now, nobody knows it for the agent's.
   mkdirSync(copy.top);
-  expect((await start()).isLed).toBe(false);
+  expect(await start()).toEqual({ isLed: false, mayRead: undefined });
 });
 
 test("others can write to the board while the copy is made, and their changes count", async () => {

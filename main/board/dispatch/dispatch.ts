@@ -109,7 +109,7 @@ async function dispatchLocked(
   }
   const wendrelBundle = sanitizeWendrelBundle(asked.wendrelBundle);
   const continuityCanon = sanitizeContinuityCanon(asked.continuityCanon);
-  const copy = await bindAgentCopy(made, asked, agentId, orders.reassignment?.copies);
+  const copy = await bindAgentCopy(made, asked, agentId, orders.former);
   const briefed = copy?.briefed;
 
   const stateBefore = currentStateFromMarkdown(packet);
@@ -153,10 +153,7 @@ async function dispatchLocked(
     continuityCanon,
     revision,
     requests: orders.requests.filter(({ reason }) => reason !== revision?.reason),
-    reassignment: orders.reassignment && {
-      ...orders.reassignment,
-      copies: copy?.formerCopies ?? [],
-    },
+    former: copy?.former,
     hasOthersOrders: orders.hasOthers,
     steeringNotes: orders.steering.filter((steer) => isOwnOrder(boardFolderPath, steer)),
     regroundNotes: orders.regrounds.filter(

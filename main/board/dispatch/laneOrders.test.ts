@@ -110,14 +110,11 @@ test.each<[what: string, records: NewBoardEvent[], requests: string[]]>([
 });
 
 test("an agent hears from whom it got the task, if the operator gave it", async () => {
-  const from = (agent: string) => ({
-    ...{ agent, workspace: `/copies/${agent}`, branch: "cv/codex/TASK-0007" },
-  });
-  const { reassignment } = await ordersAfter(given("codex"), ...toClaude, moved("claude", "kimi"));
-  expect(reassignment).toEqual({ reason: "To kimi.", copies: [from("codex"), from("claude")] });
-  const others = { isOthers: true };
-  const stranger = { ...given("codex"), ...others };
-  expect((await ordersAfter(stranger, ...toClaude)).reassignment?.copies).toEqual([]);
-  const strangers = await ordersAfter(given("codex"), moved("codex", "claude", others));
-  expect(strangers.reassignment).toBeUndefined();
+  const { former } = await ordersAfter(given("codex"), ...toClaude, moved("claude", "kimi"));
+  expect(former).toMatchObject([
+    { formerAgent: "codex", workspace: "/copies/codex", reason: "To kimi." },
+    { formerAgent: "claude", workspace: "/copies/claude", reason: "To kimi." },
+  ]);
+  const byOthers = moved("codex", "claude", { isOthers: true });
+  expect((await ordersAfter(given("codex"), byOthers)).former).toEqual([]);
 });

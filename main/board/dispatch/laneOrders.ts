@@ -6,10 +6,9 @@ import {
   laneControlId,
   type SteerCommand,
 } from "../../../common/board/lanes.js";
-import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
+import { textOrEmpty } from "../../../common/lib/json.js";
 import { eventPathOf, type walkAnchoredEventChain } from "../../record/headRecords.js";
 import { isOwnOrder } from "../../record/ownOrders.js";
-import { dispatchedAgent, dispatchesByTask } from "../lanes/dispatchRecord.js";
 import { textFields } from "../lanes/fields.js";
 import { assertLaneFree } from "../lanes/laneHolds.js";
 import { lanesWithRecords } from "../lanes/laneProjection.js";
@@ -24,8 +23,8 @@ export interface LaneOrders {
   regrounds: AutoReground[];
   /** The operator's requests for changes, also to agents that had the task before, until they are met. */
   requests: readonly OpenRequest[];
-  /** Set if he took the task from other agents. */
-  reassignment: Reassignment | undefined;
+  /** The agents from which he took the task. */
+  former: readonly FormerAssignee[];
   /** Somebody else has given orders on this task too, which stand in its packet. */
   hasOthers: boolean;
 }
@@ -36,18 +35,6 @@ export interface OpenRequest {
   /** Word for word. */
   reason: string;
   at: string;
-}
-
-export interface Reassignment {
-  reason: string;
-  copies: readonly FormerCopy[];
-}
-
-/** Where the work of an agent lies that had the task before. */
-export interface FormerCopy {
-  agent: string;
-  workspace: string;
-  branch: string;
 }
 
 /** Refuses a lane that can't be dispatched now. Only the record decides, never the packet. */
@@ -66,6 +53,7 @@ export async function readLaneOrders(
   }
   const isOwn = (record: BoardEventRecord) => isOwnOrder(boardFolderPath, record);
   const former = lanes.formerAssignees.filter(({ assignedLaneId }) => assignedLaneId === laneId);
+  const moved = former[0] && records[former[0].chainPosition - 1];
   const ofTask = { taskId, laneIds: [laneId, ...former.map(({ formerLaneId }) => formerLaneId)] };
   const forThisLane = ({ deliveryLaneId }: { deliveryLaneId: string }) => deliveryLaneId === laneId;
   return {
@@ -75,7 +63,7 @@ export async function readLaneOrders(
     requests: openRequests(records, ofTask)
       .filter(isOwn)
       .flatMap((record) => textFields(record, "agent", "reason", "at") ?? []),
-    reassignment: reassignmentFrom(former, records, isOwn),
+    former: moved && isOwn(moved) ? former : [],
     hasOthers: records.some((record) => record.taskId === taskId && !isOwn(record)),
   };
 }
@@ -101,23 +89,4 @@ function openRequests(
         record.taskId === taskId &&
         laneIds.includes(laneControlId(taskId, textOrEmpty(agent))),
     );
-}
-
-function reassignmentFrom(
-  former: readonly FormerAssignee[],
-  records: readonly BoardEventRecord[],
-  isOwn: (record: BoardEventRecord) => boolean,
-): Reassignment | undefined {
-  const [last] = former;
-  const command = last && records[last.chainPosition - 1];
-  if (!command || !isOwn(command)) return undefined;
-  const dispatches = dispatchesByTask(records).get(last.taskId)?.filter(isOwn) ?? [];
-  const copies = former.flatMap(({ formerAgent: agent, formerLaneId, taskId }) => {
-    const dispatch = dispatches.findLast(
-      (record) => laneControlId(taskId, dispatchedAgent(record)) === formerLaneId,
-    );
-    const pin = textFields(membersOf(dispatch?.pin), "sandboxWorkspace", "sandboxBranch");
-    return pin ? [{ agent, workspace: pin.sandboxWorkspace, branch: pin.sandboxBranch }] : [];
-  });
-  return { reason: last.reason, copies };
 }

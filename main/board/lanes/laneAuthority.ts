@@ -10,11 +10,12 @@ import type {
   ReassignCommand,
   SteerCommand,
 } from "../../../common/board/lanes.js";
-import { membersOf, textOrAbsent } from "../../../common/lib/json.js";
+import { membersOf } from "../../../common/lib/json.js";
 import type { NewBoardEvent } from "../../record/appendEvent.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { autoRegroundFromTrustedRecord, laneCommandFromTrustedRecord } from "./commandRecords.js";
 import { dispatchFromTrustedRecord, type ProjectedDispatch } from "./dispatchRecord.js";
+import { textFields } from "./fields.js";
 
 /** An assignment with what the evaluation needs to remember. */
 interface TrackedAssignment extends LaneAssignment {
@@ -37,8 +38,8 @@ export interface LaneCommandEvaluation {
   former: Map<string, FormerAssignee>;
   /** By dispatch id. */
   dispatches: Map<string, ProjectedDispatch>;
-  /** The branch of each lane's newest copy, by lane id. */
-  branches: Map<string, string>;
+  /** Each lane's newest copy, by lane id. */
+  copies: Map<string, Pick<FormerAssignee, "branch" | "workspace">>;
 }
 
 /**
@@ -53,7 +54,7 @@ export const evaluateLaneCommands = rememberedWithWalk(
       assignments: new Map(),
       former: new Map(),
       dispatches: new Map(),
-      branches: new Map(),
+      copies: new Map(),
     };
     const requestIds = new Set<string>();
     const hasCommands = records.some(
@@ -131,12 +132,12 @@ function currentAssignment(
 function openAssignment(
   record: BoardEventRecord,
   dispatch: ProjectedDispatch,
-  { assignments, former, dispatches, branches }: LaneCommandEvaluation,
+  { assignments, former, dispatches, copies }: LaneCommandEvaluation,
 ): boolean {
   const { id, at, laneId, taskId, agent, packetPath, chainPosition } = dispatch;
   dispatches.set(id, dispatch);
-  const branch = textOrAbsent(membersOf(record.pin).sandboxBranch);
-  if (branch !== undefined) branches.set(laneId, branch);
+  const pin = textFields(membersOf(record.pin), "sandboxBranch", "sandboxWorkspace");
+  if (pin) copies.set(laneId, { branch: pin.sandboxBranch, workspace: pin.sandboxWorkspace });
   const previous = assignments.get(laneId);
   if (!previous && former.has(laneId)) return false;
   if (
@@ -166,7 +167,7 @@ function openAssignment(
 
 function moveAssignment(
   command: ReassignCommand,
-  { assignments, former, branches }: LaneCommandEvaluation,
+  { assignments, former, copies }: LaneCommandEvaluation,
 ): boolean {
   const { id, fromLaneId, toLaneId, fromAgent, toAgent, taskId, packetPath } = command;
   const moved = assignments.get(fromLaneId);
@@ -202,7 +203,7 @@ function moveAssignment(
       taskId,
       formerLaneId: laneId,
       formerAgent,
-      branch: branches.get(laneId),
+      ...copies.get(laneId),
       assignedLaneId: toLaneId,
       assignedAgent: toAgent,
       reassignRecordId: id,
