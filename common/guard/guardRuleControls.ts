@@ -45,6 +45,10 @@ interface CatalogueRule {
 /** Lies in the board's record folder. */
 export const GUARD_SETTINGS_FILE = "guard.json";
 
+/** Continues the sentence that a rule in the board's own `rules` is broken. */
+export const OWN_RULE_NEEDS =
+  "each rule needs an “id” of its own, a list of “patterns” (regular expressions), and the “decision” ask or deny";
+
 export const OFF_MEANS_DEFAULT =
   "That kind of command then runs without a stop, and the guard records nothing about it.";
 

@@ -17,6 +17,7 @@ export type GuardSettingsProblem =
   | "disabled_not_a_list"
   | "decisions_not_an_object"
   | "rules_not_a_list"
+  | "rule_broken"
   /** Rewriting the file would change a number in it, so it can't be edited from the page. */
   | "inexact_numbers";
 

@@ -1,6 +1,10 @@
 import { homedir } from "node:os";
 import { fixedAnswer } from "../../common/guard/guardAnswers.js";
-import { type GuardChoice, guardRuleSpec } from "../../common/guard/guardRuleControls.js";
+import {
+  type GuardChoice,
+  guardRuleSpec,
+  OWN_RULE_NEEDS,
+} from "../../common/guard/guardRuleControls.js";
 import type { GuardRuleChange } from "../../common/guard/guardSettings.js";
 import type { GuardCheckVerdict } from "../../common/guard/guardStatus.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
@@ -135,8 +139,7 @@ const WHY: Readonly<Record<JudgedRuleId, string>> = {
   "os.power": "everything that runs on this computer would end",
   "exec.opaque": "which program it starts can't be seen before it runs",
   "exec.too_long": "it couldn't be read to its end",
-  "custom.invalid":
-    "guard.json in the board's record folder can't be read, or holds a rule that can't",
+  "custom.invalid": `guard.json in the board's record folder can't be read, or a rule in it is broken: ${OWN_RULE_NEEDS}`,
   "custom.timeout": "the board's own rules in guard.json took longer than a second",
   "custom.check_failed": "the board's own rules in guard.json couldn't be tried",
 };

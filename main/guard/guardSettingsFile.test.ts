@@ -59,7 +59,8 @@ describe("what a file makes of the rules", () => {
       { id: "True", patterns },
       "text",
     ];
-    const { custom } = view({ rules, disabled: [5, true], decisions: { own: "ask" } });
+    const { custom, problems } = view({ rules, disabled: [5, true], decisions: { own: "ask" } });
+    expect(problems).toEqual(["rule_broken"]);
     expect(custom).toEqual([
       { id: "own", title: "Own", default: "deny", choice: "ask" },
       { id: "\ufeffown", title: "\ufeffown", default: "ask", choice: "ask" },

@@ -60,9 +60,9 @@ export function readOwnGuardRules(bytes: Uint8Array | undefined): {
 } {
   const file = decode(bytes);
   if (file.state !== "ok") return { rules: [], broken: file.state === "unreadable" };
-  const written = file.document.has("rules") ? file.document.get("rules") : [];
-  const rules = settingsOf(file.document).custom;
-  return { rules, broken: !Array.isArray(written) || written.length > rules.length };
+  const problems = problemsOf(file);
+  const broken = problems.includes("rules_not_a_list") || problems.includes("rule_broken");
+  return { rules: settingsOf(file.document).custom, broken };
 }
 
 type DecodedFile =
@@ -85,6 +85,7 @@ function decode(bytes: Uint8Array | undefined): DecodedFile {
 function problemsOf(file: { document: OrderedObject; exact: boolean }): GuardSettingsProblem[] {
   const present = (member: string) => file.document.get(member);
   const { document } = file;
+  const rules = present("rules");
   return [
     ...(document.has("disabled") && !Array.isArray(present("disabled"))
       ? ["disabled_not_a_list" as const]
@@ -92,8 +93,9 @@ function problemsOf(file: { document: OrderedObject; exact: boolean }): GuardSet
     ...(document.has("decisions") && !(present("decisions") instanceof Map)
       ? ["decisions_not_an_object" as const]
       : []),
-    ...(document.has("rules") && !Array.isArray(present("rules"))
-      ? ["rules_not_a_list" as const]
+    ...(document.has("rules") && !Array.isArray(rules) ? ["rules_not_a_list" as const] : []),
+    ...(Array.isArray(rules) && rules.length > customRules(document).length
+      ? ["rule_broken" as const]
       : []),
     ...(file.exact ? [] : ["inexact_numbers" as const]),
   ];

@@ -1,3 +1,4 @@
+import { OWN_RULE_NEEDS } from "../../common/guard/guardRuleControls.js";
 import type { GuardSettingsProblem } from "../../common/guard/guardSettings.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
@@ -29,6 +30,10 @@ const PROBLEMS: readonly (readonly [GuardSettingsProblem, string])[] = [
   [
     "rules_not_a_list",
     "In guard.json, “rules” isn’t a list, so none of the rules written there apply. Until it’s fixed, the guard asks before every command, unless “operator guard configuration needs attention” is off below.",
+  ],
+  [
+    "rule_broken",
+    `In guard.json, a rule is broken: ${OWN_RULE_NEEDS}. Until it’s fixed, that rule doesn’t apply and the guard asks before every command, unless “operator guard configuration needs attention” is off below.`,
   ],
   [
     "inexact_numbers",
