@@ -66,7 +66,9 @@ test.each(["project", "Ana's project"])(
     const right = (names: string[]) => names.map((file) => rights(path.join(top, ".git", file)));
     expect(right(writable)).toEqual(writable.map(() => "write"));
     expect(right(refused)).toEqual(refused.map(() => "read"));
-    expect(existsSync(path.join(top, ".git/refs/heads/cv/codex"))).toBe(true);
+    for (const name of ["refs/heads/cv/codex", "worktrees/copy/config.worktree"]) {
+      expect(existsSync(path.join(top, ".git", name))).toBe(true);
+    }
   },
 );
 

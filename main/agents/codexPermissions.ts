@@ -1,4 +1,4 @@
-import { mkdir, realpath } from "node:fs/promises";
+import { appendFile, mkdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { laneBranchFolder } from "../../common/repository/copyPlaces.js";
 import { MARKER_FILE } from "../copies/worktreeLifecycle.js";
@@ -55,6 +55,9 @@ export async function codexPermissions(
   // `git pack-refs` removes empty folders, and Codex may not create them. What is missing looks
   // like an empty file to its commands.
   for (const folder of [...branchFolders, ...objectLists]) await mkdir(folder, { recursive: true });
+  const ownSettings = path.join(git.own, "config.worktree");
+  // If its user forbids it a folder, Codex sometimes doesn't start while this file is missing.
+  await appendFile(ownSettings, "");
 
   await stopTidying(git.common);
   await takeIntoPacks(workFolder);
@@ -65,7 +68,7 @@ export async function codexPermissions(
     // programs it starts for the operator.
     [path.join(git.own, "commondir"), "read"],
     [path.join(git.own, "gitdir"), "read"],
-    [path.join(git.own, "config.worktree"), "read"],
+    [ownSettings, "read"],
     // Ostrand reads here whose copy this is.
     [path.join(git.own, MARKER_FILE), "read"],
     [inCommon("objects"), "write"],
