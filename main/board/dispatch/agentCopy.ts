@@ -160,6 +160,7 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
     const { submodules: emptySubmodules, inner } = await emptyFolders(workspace, repo);
     const briefed: BriefedCopy = {
       ...{ workspace, branch, conflict, laterChecks, emptySubmodules },
+      hasPathRules: found.policyConfig.present,
       install: canInstall && packages ? packages.command : null,
       edits: created ? await editsBeside(repo, asked, found.madeOn).catch(() => null) : null,
     };

@@ -60,6 +60,8 @@ export interface BriefedCopy {
   laterChecks: LaterChecks | null;
   /** Submodules whose files the copy lacks. */
   emptySubmodules: readonly string[];
+  /** The repository limits what agents may change. */
+  hasPathRules: boolean;
   /** The command with which the agent installs the packages that the copy lacks, or null. */
   install: string | null;
   /** What the operator had edited, but not committed, when the copy was made. */
@@ -355,7 +357,12 @@ function workspaceLines({ copy }: BriefInput): string[] {
     "Commit your work to the branch. Run the repo verification (.corvane/verify.json) before returning.",
     "`git add -A` passes over new files that an ignore list names, such as `lib/`: add the sources among them by name with `git add --force`, and never packages, passwords or what a build makes.",
     "If a test fails only for want of a file that git ignores, such as `.env`, say so in your return and change nothing for it.",
-    "If you need a package and can't install it, list it where the project lists its packages, such as `package.json`, finish the work with it, and name it in your return. The operator installs it.",
+    ...(copy.hasPathRules
+      ? [
+          "`.corvane/policy.json` says what you may change here. Work outside of it doesn't pass: if the task needs such a change, say so in your return.",
+        ]
+      : []),
+    "If you need a package that no rule forbids, and can't install it, list it where the project lists its packages, such as `package.json`, finish the work with it, and name it in your return. The operator installs it.",
     "If another command is refused, nobody can allow it during your run. Go on without it, and give the operator the exact command, to run in the workspace himself.",
     "The operator has your work in his own folder only once he has merged it, which comes after his accept.",
     "Include `workspace=` in your TAVRIN_SIGNAL so the operator can verify your sandbox.",

@@ -79,7 +79,8 @@ const assignmentOf = (result: DispatchResult, assignmentId: unknown): LaneAssign
 test("a task is handed out with its copy, its brief, its record and a note on the packet", async () => {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
-  const repository = makeTestRepository(path.join(folder.path, "shop")).top;
+  const rules = { ".corvane/policy.json": "{}" };
+  const repository = makeTestRepository(path.join(folder.path, "shop"), rules).top;
   const { boardFolderPath, filePath, request, records } = await boardWithTask();
 
   const wordsAt = "2026-03-02T09:00:00.000Z";
@@ -104,6 +105,7 @@ test("a task is handed out with its copy, its brief, its record and a note on th
 
   const brief = await readFile(result.inboxPath, "utf8");
   expect(brief).toContain(`- workspace: ${result.sandbox?.workspace}\n`);
+  expect(brief).toContain("`.corvane/policy.json` says what you may change here.");
   expect(await readFile(result.handoffPath, "utf8")).toBe(brief);
   const packet = await readFile(filePath, "utf8");
   expect(packet).toMatch(/^# TASK-0042 - Mend the check\nState: IN_PROGRESS\n/);
