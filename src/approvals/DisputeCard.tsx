@@ -132,7 +132,7 @@ function Ruling({ dispute: { id: disputeId, question }, busy, onRule }: RulingPr
         hint={
           removedPassages(question) > 0
             ? "It settles this dispute alone: a secret was removed from its question, so others that read alike can ask for something else."
-            : "It settles this question on this board from now on, wherever it comes up."
+            : "It settles this question on this board whenever a dispute asks it. Agents aren’t told: for them, write it into the repository’s AGENTS.md."
         }
       >
         <TextArea

@@ -32,10 +32,12 @@ interface Props {
 export function AutonomyBoundariesCard(props: Props) {
   const [stored, setStored] = useState(readBoundaryRules);
   const [error, setError] = useState<string | null>(null);
+  const [isAdded, setIsAdded] = useState(false);
   useEffect(() => onBoundaryRulesChange(() => setStored(readBoundaryRules())), []);
 
-  function show(change: { ok: true } | { ok: false; error: string }): void {
+  function show(change: Change, isNew = false): void {
     setError(change.ok ? null : change.error);
+    setIsAdded(isNew && change.ok);
     setStored(readBoundaryRules());
   }
   return (
@@ -60,7 +62,7 @@ export function AutonomyBoundariesCard(props: Props) {
       ) : (
         <>
           <Rules rules={stored.state === "valid" ? stored.rules : []} onChange={show} />
-          <NewRule {...props} onChange={show} />
+          <NewRule {...props} isAdded={isAdded} onChange={(change) => show(change, true)} />
         </>
       )}
       {error && (
@@ -72,7 +74,8 @@ export function AutonomyBoundariesCard(props: Props) {
   );
 }
 
-type OnChange = (change: { ok: true } | { ok: false; error: string }) => void;
+type Change = { ok: true } | { ok: false; error: string };
+type OnChange = (change: Change) => void;
 
 const VERBS = boundaryVerbChoices.map((verb) => ({ value: verb, name: verb }));
 
@@ -116,7 +119,13 @@ function Rules({ rules, onChange }: { rules: readonly BoundaryRule[]; onChange: 
 const AGENTS = boundaryRuleAgents.map((id) => ({ value: id, name: boundaryAgentLabel(id) }));
 const TITLE_CHARS = 24;
 
-function NewRule({ projectId, projectTitle, onChange }: Props & { onChange: OnChange }) {
+interface NewRuleProps extends Props {
+  /** The newest change was a new rule. */
+  isAdded: boolean;
+  onChange: OnChange;
+}
+
+function NewRule({ projectId, projectTitle, isAdded, onChange }: NewRuleProps) {
   const [agent, setAgent] = useState<(typeof boundaryRuleAgents)[number]>("*");
   const [kind, setKind] = useState<BoundaryRule["kind"]>("*");
   const [scope, setScope] = useState<"*" | "this">("*");
@@ -145,6 +154,11 @@ function NewRule({ projectId, projectTitle, onChange }: Props & { onChange: OnCh
         <SelectControl label="Rule verb" value={verb} options={VERBS} onChange={setVerb} />
         <Button onClick={add}>Add rule</Button>
       </div>
+      {isAdded && (
+        <p className="hint" role="status">
+          Added to the list above.
+        </p>
+      )}
       <p className="hint">
         Project-scoped rules do not apply to board-lane dispatches; agent and global rules do.
       </p>

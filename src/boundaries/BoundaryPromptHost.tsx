@@ -40,6 +40,9 @@ function BoundaryConfirmDialog({ request, onDecide }: Props) {
       }
     >
       <p>{body}</p>
+      {request.variant === "ask-first" && !request.projectLabel && (
+        <p>Your rules for all projects do apply.</p>
+      )}
       {request.advisory && <p>{request.advisory}</p>}
       <p className="measured boundary-rule">{detail}</p>
     </Dialog>

@@ -37,6 +37,12 @@ export function ReviewDecisions({ decisions, refereeLine, refereeTarget, isRefer
           })}
         </ul>
       )}
+      {decisions.some(({ label }) => label === "not_established") && (
+        <p className="hint">
+          {refereeLabelTexts.not_established}: no check shows whether the work follows it. The rule
+          itself stands.
+        </p>
+      )}
       {refereeLine && <p className="hint">{refereeLine}</p>}
       {refereeTarget && (
         <RefereeRunButton
