@@ -69,6 +69,7 @@ function takeTheRoad(program: ManagedRunAgent): void {
     model = await playModel((told) => moves(told));
     ({ machine, board, repository } = await openWorkshop(["npm", "run", "test"], {
       "list.txt": "pears\napples\n",
+      "AGENTS.md": `${RULE}\n`,
       // It leaves a file, as many projects' tests do.
       ...withPackage("node -p \"require('words')\" && sort -c list.txt && date > tested.txt"),
     }));
@@ -191,6 +192,7 @@ function takeTheRoad(program: ManagedRunAgent): void {
     expect(await untilEnded(started)).toMatchObject({ status: "exited" });
   });
   test("reads the task", () => expect(hasHeard("Execute the task from the packet.")).toBe(true));
+  test("reads the rules in AGENTS.md", () => expect(hasHeard(RULE)).toBe(true));
   test("runs the check", () => expect(hasHeard("\\nIn order")).toBe(true));
   test("edits and commits", () => {
     expect(copy.git("show", "HEAD:list.txt")).toBe("apples\npears");
@@ -352,6 +354,9 @@ function takeTheRoad(program: ManagedRunAgent): void {
     expect(theirs.requests).not.toEqual([]);
   });
 }
+
+/** The window says that a rule for every task belongs into this file. */
+const RULE = "Never rename the list.";
 
 /** A project whose test needs a package that has to be installed. */
 function withPackage(test: string): Record<string, string> {

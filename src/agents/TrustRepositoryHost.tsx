@@ -37,9 +37,9 @@ export function TrustRepositoryHost() {
       <Effects title="It would set" lines={sets} />
       <Effects title="Claude Code could run its checks without asking" lines={checks} />
       <p className="hint">
-        Without its settings, Claude Code doesn’t read the repository’s CLAUDE.md either, and may
-        not run its checks or install its packages. You can change your answer where a task is
-        started.
+        Without its settings, Claude Code doesn’t read the rules in the repository’s AGENTS.md or
+        CLAUDE.md either, and may not run its checks or install its packages. You can change your
+        answer where a task is started.
       </p>
     </Dialog>
   );

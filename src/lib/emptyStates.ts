@@ -37,7 +37,7 @@ export const emptyStates = {
   },
   standingRules: {
     title: "No standing rules yet.",
-    body: "Write rules that settle disputes into .md files in the folder below, for example \"## Auth uses sessions\". Prior decisions come after them; anything else comes back to you. Agents don't get these files: they are told the decisions in a task's working notes.",
+    body: "Write rules that settle disputes into .md files in the folder below, for example \"## Auth uses sessions\". Prior decisions come after them; anything else comes back to you. Agents don't get these files: write rules for them into the repository's AGENTS.md.",
     action: "Open the canon folder",
   },
   disputes: {

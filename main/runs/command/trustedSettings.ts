@@ -19,7 +19,7 @@ import { supervisorNote } from "../runLog.js";
 import { type HeadlessCommand, programOfRun, withCodexOptions } from "./headlessCommand.js";
 
 const WITHOUT_SETTINGS = supervisorNote(
-  "[Claude Code runs without this repository's own settings, tool servers and CLAUDE.md, and may not run its checks, because you haven't said that you trust it.]",
+  "[Claude Code runs without this repository's own settings, tool servers, AGENTS.md and CLAUDE.md, and may not run its checks, because you haven't said that you trust it.]",
 );
 
 /**

@@ -46,7 +46,7 @@ export function DecisionCard(props: Props) {
             <p className="hint">Rejected alternatives: {alternatives.join("; ")}</p>
           )}
           {origin === "authored" && !isTestableDecision(decision) && (
-            <p className="hint">Goes out with every task. Returns aren't searched for it.</p>
+            <p className="hint">Returns aren't searched for it.</p>
           )}
         </>
       )}

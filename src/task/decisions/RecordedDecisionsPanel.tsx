@@ -30,6 +30,12 @@ export function RecordedDecisionsPanel({ project }: { project: ProjectRecord }) 
       </h2>
       <p className="hint">Ostrand keeps this project's recorded decisions{checkedText()}</p>
       {!isSample && <RuleForm projectId={projectId} />}
+      {!isSample && !isWebShell() && (
+        <p className="hint">
+          A rule goes out with this task alone. For every task, commit it in the repository’s{" "}
+          <code>AGENTS.md</code>, and in its <code>CLAUDE.md</code> if there is one.
+        </p>
+      )}
       {!canon || isCanonEmpty(canon) ? (
         <p className="muted">
           No decisions recorded yet. Choose a direction and Ostrand starts this project's decision
