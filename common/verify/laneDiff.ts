@@ -63,8 +63,8 @@ export interface LaneDiff {
    */
   patchSha256: string | null;
   uncommitted: boolean;
-  /** The new file that isn't committed, if nothing else is uncommitted. */
-  onlyUncommitted?: string;
+  /** Their files, without what checks and tools wrote. */
+  uncommittedFiles: string[];
   /**
    * Submodules at a commit that exists only in the copy. Empty if there are other uncommitted
    * changes, since those come first.

@@ -48,6 +48,7 @@ diff --git a/secretStore.ts b/secretStore.ts
   truncated: false,
   patchSha256: "",
   uncommitted: false,
+  uncommittedFiles: [],
   unpushed: [],
   toLeaveOut: [],
 };

@@ -56,6 +56,7 @@ it("is empty for an untouched copy", async () => {
     truncated: false,
     patchSha256: createHash("sha256").digest("hex"),
     uncommitted: false,
+    uncommittedFiles: [],
     unpushed: [],
     toLeaveOut: [],
   });
@@ -65,7 +66,7 @@ it("shows committed, staged and untracked work, whatever settings and attributes
   copy.commit({ ".gitattributes": "*.txt diff=same\n", "a.txt": "2\n" });
   copy.git("mv", "B.txt", "c.txt");
   copy.write({ "new folder/x": "" });
-  const { files, patch, uncommitted } = await diff();
+  const { files, patch, uncommittedFiles } = await diff();
   expect(files).toEqual([
     { path: "a.txt", status: "M" },
     { path: "c.txt", status: "R", from: "B.txt" },
@@ -73,7 +74,7 @@ it("shows committed, staged and untracked work, whatever settings and attributes
     { path: "new folder/x", status: "??" },
   ]);
   expect(patch).toContain("\n-1\n+2\n");
-  expect(uncommitted).toBe(true);
+  expect(uncommittedFiles).toEqual(["c.txt", "new folder/x"]);
 });
 
 it("knows whether a merge would bring something, wherever the operator's branch is by now", async () => {

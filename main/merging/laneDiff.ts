@@ -43,7 +43,6 @@ export async function computeLaneDiff(
     const { before, after, into, onto, conflicts, differing, movedFrom, replacedStart } = merge;
     const content = await compareWithHead(view);
     const { beyond } = content;
-    const [only, another] = beyond;
     const diffs = [["--ignore-submodules=none", before, after]];
     if (beyond.some(({ code }) => code !== "??")) {
       const others = content.byChecks.map(({ name }) => `:(exclude,literal)${name}`);
@@ -88,7 +87,7 @@ export async function computeLaneDiff(
       truncated: shown.isCut || !isWhole,
       patchSha256: isWhole ? shown.sha256 : null,
       uncommitted: beyond.length > 0,
-      ...(only?.code === "??" && !another && { onlyUncommitted: normalizeName(only.name) }),
+      uncommittedFiles: beyond.map(({ name }) => normalizeName(name)),
       toLeaveOut: beyond.length > 0 ? await namesToLeaveOut(view, content) : [],
       unpushed: beyond.every(isUnpushed) ? beyond.map(({ name }) => normalizeName(name)) : [],
     };

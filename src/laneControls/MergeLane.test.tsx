@@ -42,8 +42,12 @@ test("work counts as merged only if git or the record says so, not by the packet
     return { ...lane, ops, boardFolderPath, standing, onPromoted: () => {} };
   };
   const page = async (state?: StateRead) => <MergeAccepted {...(await props(state))} />;
+  // He has improved a text while he read it there.
+  copy.write({ "README.md": "Good day\n" });
   const { rerender } = render(await page());
   await screen.findByRole("button", { name: "Land this lane…" });
+  await screen.findByText(/A merge leaves them out\. That is README\.md\. If you want it,/);
+  copy.git("restore", ".");
 
   // After a conflict, the work is sent back.
   const merge = laneAct("merge", { ...request, taskId: TASK, lane: `claude::${TASK}` });

@@ -8,13 +8,16 @@ import {
   type TaskStanding,
 } from "../../common/board/standing.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
+import { namesInWords } from "../../common/verify/namesInWords.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { Button } from "../components/ui/Button.js";
+import { LinkButton } from "../components/ui/LinkButton.js";
 import { acceptedWork } from "../lanes/acceptedWork.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import { mergeObstacle, nothingToMerge, uncommittedNote } from "../lanes/mergeObstacle.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
+import { escapedName } from "../lib/fileNames.js";
 import { timeAgo } from "../lib/times.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import { readDefaultRepoPath } from "../lib/workSettings.js";
@@ -117,7 +120,7 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   }
   return (
     <div className="stack" data-testid="lane-merge">
-      {diff?.uncommitted && <p className="pending">{uncommittedNote}</p>}
+      {diff?.uncommitted && <LeftOut files={diff.uncommittedFiles} place={place} />}
       {phase?.kind !== "answered" && diff && <HistoryNotes diff={diff} />}
       {accepted && fate?.kind === "offBranch" && (
         <WayToBranch {...{ accepted, repoPath }} way={fate.way} branch={pin.branch} />
@@ -132,6 +135,20 @@ function Merge({ ops, own, ...lane }: MergeProps) {
       {!phase && already}
       {own?.acts.includes("requestChanges") && <SendBackRefused place={place} />}
     </div>
+  );
+}
+
+/** Perhaps the operator has edited it himself while he read it there. */
+function LeftOut({ files, place }: { files: readonly string[]; place: LanePlace }) {
+  const [request] = useLaneAct("changes", place);
+  if (request) return null;
+  const it = files.length === 1 ? "it" : "them";
+  return (
+    <p className="pending">
+      {uncommittedNote} That is {namesInWords(files.map(escapedName))}. If you want {it},{" "}
+      <LinkButton onClick={() => askForChanges(place)}>request changes</LinkButton>, and its agent
+      commits {it}.
+    </p>
   );
 }
 

@@ -12,7 +12,7 @@ const COPY = "/work/claude-copy";
 const REPORT = { path: "audit.md", status: "??" };
 const CODE = { path: "src/a.js", status: "M" };
 
-const LEFT = { uncommitted: true, onlyUncommitted: "audit.md" };
+const LEFT = { uncommitted: true, uncommittedFiles: ["audit.md"] };
 
 test.each<
   [what: string, found: Partial<LaneDiff>, isChecked: boolean | "failed", MergeObstacle | undefined]

@@ -109,8 +109,9 @@ function isReportLeft(
   agentId: string,
   diff: LaneDiff,
 ): boolean {
-  const left = diff.files.find(({ path }) => path === diff.onlyUncommitted);
-  if (!ops || left?.status !== "??") return false;
+  const [only, another] = diff.uncommittedFiles;
+  const left = diff.files.find(({ path }) => path === only);
+  if (!ops || another !== undefined || left?.status !== "??") return false;
   return isOnlyReport(latestLaneReturn(ops, taskId, agentId), diff.workspace, [left.path]);
 }
 
@@ -197,7 +198,7 @@ export const mergeObstacles: Readonly<Record<MergeObstacle, ObstacleTexts>> = {
     remedy: (copy) =>
       commitOf(
         copy,
-        `Only its report, ${escapedName(copy.diff.onlyUncommitted ?? "")}, isn't committed, and it stays out of your branch. If you want it there, commit it and then run the checks:`,
+        `Only its report, ${escapedName(copy.diff.uncommittedFiles[0] ?? "")}, isn't committed, and it stays out of your branch. If you want it there, commit it and then run the checks:`,
       ),
     acceptReason: "Only its report isn't committed, and it stays out of my branch.",
   },

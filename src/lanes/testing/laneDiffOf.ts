@@ -21,6 +21,7 @@ export function laneDiffOf(changes: Partial<LaneDiff> = {}): LaneDiff {
     truncated: false,
     patchSha256: "",
     uncommitted: false,
+    uncommittedFiles: [],
     unpushed: [],
     toLeaveOut: [],
     ...changes,
