@@ -10,7 +10,7 @@ import { isWebShell } from "../lib/bridge.js";
 import { escapedName } from "../lib/fileNames.js";
 import { type LanePlace, laneAct, useLaneAct } from "./acts/laneActs.js";
 import { laneDrafts } from "./acts/laneDraftForms.js";
-import { mergeCommand, mergedText, promoteLane } from "./acts/mergeLane.js";
+import { gitCommand, mergeCommand, mergedText, promoteLane } from "./acts/mergeLane.js";
 import { CopyLink, SavedWarning } from "./GitCommands.js";
 import { ReasonForm } from "./ReasonForm.js";
 
@@ -113,7 +113,7 @@ function Promotion({
         </p>
       )}
       {phase.kind === "draft" && phase.edited && (
-        <OwnEdits edited={phase.edited} commit={phase.commit} />
+        <OwnEdits edited={phase.edited} commit={phase.commit} repoPath={repoPath} />
       )}
       {phase.kind === "draft" && phase.canOverride && (
         <ReasonForm
@@ -136,10 +136,11 @@ function Promotion({
 interface EditsProps {
   edited: readonly string[];
   commit: string | undefined;
+  repoPath: string;
 }
 
 /** What the operator has edited in his own folder, and the command that commits it. */
-function OwnEdits({ edited, commit }: EditsProps) {
+function OwnEdits({ edited, commit, repoPath }: EditsProps) {
   return (
     <>
       <Facts
@@ -151,8 +152,8 @@ function OwnEdits({ edited, commit }: EditsProps) {
         <>
           <Log aria-label="Command that commits your changes">{commit}</Log>
           <p className="hint">
-            <CopyLink text={commit}>copy command</CopyLink> · New files aren't in it: run “git add”
-            for those first.
+            <CopyLink text={commit}>copy command</CopyLink> · New files aren't in it: first run “
+            {gitCommand(repoPath, "add NAME")}” for each of them.
           </p>
         </>
       )}
