@@ -11,7 +11,8 @@ export type TaskStep = {
   /** The operator gave another agent's task to this one. */
   | { kind: "move" }
   | { kind: "accept"; override?: boolean }
-  | { kind: "merge" }
+  /** Where the work lies, unless the repository isn't the operator's. */
+  | { kind: "merge"; merge?: { repository: string; commit: string } | undefined }
 );
 
 export interface TaskStepsRequest {

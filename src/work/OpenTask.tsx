@@ -50,6 +50,7 @@ import { openWorkingNotes } from "../task/thread/openWorkingNotes.js";
 import { useAutoRefereeGate } from "./ConflictChecks.js";
 import { AcceptedReport } from "./review/AgentsReport.js";
 import { LateReturns } from "./review/LateReturns.js";
+import { MergedChanges } from "./review/MergedChanges.js";
 import { ReturnReview } from "./review/ReturnReview.js";
 import { TaskDrawer } from "./TaskDrawer.js";
 import { type StorySentence, taskStorySentences } from "./taskStory.js";
@@ -144,6 +145,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
         packet &&
         ops && (
           <>
+            {(accepted?.stage ?? stage) === "merged" && <MergedChanges steps={steps} />}
             <AcceptedReport lane={lane} packet={packet} project={project} />
             <LateReturns {...{ ops, taskId, standing }} onReview={choose} />
           </>

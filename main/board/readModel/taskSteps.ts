@@ -1,3 +1,4 @@
+import path from "node:path";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { isProgressNote } from "../../../common/board/packet/returns.js";
@@ -6,6 +7,8 @@ import { membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.j
 import { requireString } from "../../../common/lib/signalText.js";
 import { requireBoardPath } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";
+import { mayLookAt } from "../../record/ownOrders.js";
+import { judgeFolder } from "../../repository/knownRepositories.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { authorsOfReturns } from "../returns/returnAuthors.js";
@@ -17,7 +20,20 @@ export async function readTaskSteps(request: unknown): Promise<TaskStep[]> {
   const board = requireBoardPath(boardFolderPath, "readTaskSteps");
   const asked = requireString(taskId, "taskId");
   const { valid, anchorValid, chained } = await walkWithSecondLook(eventPathOf(board));
-  return valid && anchorValid ? taskStepsOf(chained, asked) : [];
+  if (!valid || !anchorValid) return [];
+  const steps = taskStepsOf(chained, asked).map(async (step) =>
+    step.kind === "merge" && !(await isOwnRepository(board, step.merge?.repository))
+      ? { ...step, merge: undefined }
+      : step,
+  );
+  return await Promise.all(steps);
+}
+
+/** In any other, git would start what its settings name, also in the operator's terminal. */
+async function isOwnRepository(board: string, folder = ""): Promise<boolean> {
+  return (
+    path.isAbsolute(folder) && mayLookAt(board, folder) && (await judgeFolder(folder)) === "own"
+  );
 }
 
 /** `records` are the validated ones. */
@@ -73,11 +89,16 @@ export function taskStepsOf(records: readonly BoardEventRecord[], taskId: string
         add({ kind: "accept", at, agent, override: record.type === "accept_override" });
         break;
       case "promotion":
-        add({ kind: "merge", at, agent });
+        add({ kind: "merge", at, agent, merge: mergeIn(record) });
         break;
     }
   }
   return steps;
+}
+
+function mergeIn({ repoPath, mergeCommit }: BoardEventRecord) {
+  const [repository, commit] = [textOrEmpty(repoPath), textOrEmpty(mergeCommit)];
+  return /^[0-9a-f]{40,64}$/.test(commit) ? { repository, commit } : undefined;
 }
 
 function agentSlug(agent: unknown): string {
