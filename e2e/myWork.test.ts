@@ -236,20 +236,22 @@ test("runs a custom agent at the first attempt, and shows its name instead of it
   const app = await startOnBoard();
   const { page } = app;
   const press = (name: string | RegExp) => page.getByRole("button", { name }).click();
-  const expectNoId = async () => expect(await page.innerText("body")).not.toMatch(/custom-\w{8}-/);
-  await page.evaluate(() => {
-    location.hash = "#/agents";
-  });
-  await press("Start an agent");
-  await page.getByText("Add your agent").click();
-  await page.getByRole("textbox", { name: "Agent name" }).fill("My bot");
+  // Only the folder of its copy has it.
+  const id = /(?<!-worktrees\/)custom-\w{8}-/;
+  const expectNoId = async () => expect(await page.innerText("body")).not.toMatch(id);
+  await openTaskForm(page);
+  await page.keyboard.type("Sort the list");
+  await page.getByRole("link", { name: "Add your agent" }).press("Enter");
+  const name = page.getByRole("textbox", { name: "Agent name" });
+  await name.and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("My bot");
   await choose(page.getByRole("combobox", { name: "Connection" }), /^CLI adapter/);
   await page.getByRole("textbox", { name: "Executable on PATH" }).fill("mybot");
   await press("Save agent");
   await page.getByText(/^My bot saved\./).waitFor();
 
+  // What was typed there is still there.
   await openTaskForm(page);
-  await page.keyboard.type("Sort the list");
   await page.keyboard.press("Tab");
   await page.keyboard.type("Put the list in order.");
   await choose(page.getByRole("combobox", { name: "Which agent?" }), /^My bot/);

@@ -1,3 +1,4 @@
+import { AddAgentLink } from "../agents/AddAgentLink.js";
 import type { AgentReadiness } from "../agents/agentReadiness.js";
 import { agentLoginInstructions, authFoundCaveat } from "../agents/agentSignIn.js";
 import { autoFoundSentence } from "../agents/knownAgents.js";
@@ -6,6 +7,7 @@ import { useBoard } from "../board/useBoard.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { SelectControl, type SelectOption } from "../components/ui/SelectControl.js";
 import { OPERATOR } from "./newTaskInput.js";
+import { closeNewTaskSheet } from "./newTaskSheetStore.js";
 
 interface Props {
   rows: readonly AgentReadiness[];
@@ -21,7 +23,12 @@ export function AgentChoice({ rows, current, onChoose, reviewer, onChooseReviewe
   const isListDamaged = useBoard(({ opsSnapshot }) => Boolean(opsSnapshot?.agentListProblem));
   if (isListDamaged) return <AgentListNotice />;
   if (rows.length === 0) {
-    return <p>No agents are connected yet — connect one under Settings → Connected apps.</p>;
+    return (
+      <>
+        <p>No agents are connected yet — connect one under Settings → Connected apps.</p>
+        <AddAgentLink onLeave={closeNewTaskSheet} />
+      </>
+    );
   }
   const note = current ? noteOn(current) : noteOnNone(rows);
   const reviewers: SelectOption[] = [
@@ -47,6 +54,7 @@ export function AgentChoice({ rows, current, onChoose, reviewer, onChooseReviewe
         onChange={onChoose}
       />
       {note && <p className="hint">{note}</p>}
+      <AddAgentLink onLeave={closeNewTaskSheet} />
       <Disclosure summary={`Reviewer · ${reviewerName}`}>
         <div className="stack">
           <SelectControl

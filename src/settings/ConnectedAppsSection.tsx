@@ -1,4 +1,5 @@
 import type { TavrinBridge } from "../../common/bridge.js";
+import { AddAgentLink } from "../agents/AddAgentLink.js";
 import type { AgentLook } from "../agents/useAgentLook.js";
 import { AgentListNotice } from "../board/AgentListNotice.js";
 import { useBoard } from "../board/useBoard.js";
@@ -70,6 +71,7 @@ export function ConnectedAppsSection({ bridge, look }: { bridge: TavrinBridge; l
               <AgentCard key={agent.id} bridge={bridge} agent={agent} apps={apps} look={look} />
             ))}
           </div>
+          <AddAgentLink />
         </>
       ) : (
         <p className="muted">
