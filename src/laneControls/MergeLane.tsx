@@ -8,6 +8,7 @@ import {
   type TaskStanding,
 } from "../../common/board/standing.js";
 import { repositoryBesideCopy } from "../../common/repository/copyPlaces.js";
+import type { LaneDiff } from "../../common/verify/laneDiff.js";
 import { namesInWords } from "../../common/verify/namesInWords.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { Button } from "../components/ui/Button.js";
@@ -120,7 +121,7 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   }
   return (
     <div className="stack" data-testid="lane-merge">
-      {diff?.uncommitted && <LeftOut files={diff.uncommittedFiles} place={place} />}
+      {diff?.uncommitted && <LeftOut diff={diff} place={place} />}
       {phase?.kind !== "answered" && diff && <HistoryNotes diff={diff} />}
       {accepted && fate?.kind === "offBranch" && (
         <WayToBranch {...{ accepted, repoPath }} way={fate.way} branch={pin.branch} />
@@ -139,9 +140,12 @@ function Merge({ ops, own, ...lane }: MergeProps) {
 }
 
 /** Perhaps the operator has edited it himself while he read it there. */
-function LeftOut({ files, place }: { files: readonly string[]; place: LanePlace }) {
+function LeftOut({ diff, place }: { diff: LaneDiff; place: LanePlace }) {
+  const { uncommittedFiles: files, unpushed } = diff;
   const [request] = useLaneAct("changes", place);
   if (request) return null;
+  // A submodule's commits have to be pushed first.
+  if (unpushed.length > 0) return <p className="pending">{uncommittedNote}</p>;
   const it = files.length === 1 ? "it" : "them";
   return (
     <p className="pending">
