@@ -11,6 +11,9 @@ export interface ProposedCheck {
   env?: Record<string, string>;
 }
 
+export const CHECKS_EXAMPLE =
+  '{ "version": 1, "checks": [{ "name": "test", "command": ["npm", "--prefix", "backend", "test"] }] }';
+
 /** Whether isolated copies will contain the file. They hold committed files only. */
 export type VerifyCommitStatus =
   | "in_last_commit"

@@ -1,3 +1,4 @@
+import { CHECKS_EXAMPLE } from "../../common/verify/verifyProposal.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Button } from "../components/ui/Button.js";
 import { isWebShell } from "../lib/bridge.js";
@@ -5,7 +6,6 @@ import { pathName } from "../lib/pathName.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
 import { useWindowFocus } from "../lib/useWindowFocus.js";
 import {
-  CHECKS_EXAMPLE,
   type ChecksProposal,
   isLackOfChecks,
   loadVerifyConfigProposal,

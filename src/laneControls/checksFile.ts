@@ -1,9 +1,10 @@
 /** Proposes and writes a repository's checks file. The main process finds suitable commands. */
 import { endSentence } from "../../common/lib/endSentence.js";
-import type {
-  VerifyCommitStatus,
-  VerifyConfigProposal,
-  VerifyProposalNote,
+import {
+  CHECKS_EXAMPLE,
+  type VerifyCommitStatus,
+  type VerifyConfigProposal,
+  type VerifyProposalNote,
 } from "../../common/verify/verifyProposal.js";
 import { normalizeFolderPath } from "../board/normalizeFolderPath.js";
 import { getTavrinBridge } from "../lib/bridge.js";
@@ -84,9 +85,6 @@ export function verifyConfigErrorText(
     ? `Couldn’t look at ${pathName(repo)}: ${message}`
     : `${FILE} wasn’t written: ${message}`;
 }
-
-export const CHECKS_EXAMPLE =
-  '{ "version": 1, "checks": [{ "name": "test", "command": ["npm", "--prefix", "backend", "test"] }] }';
 
 export function verifyConfigNothingText(root: string): string {
   return `Nothing to suggest: Ostrand looks for package.json scripts (test, type-check, lint, build), and for committed Python tests, Go code and Rust code beside pyproject.toml, setup.py or setup.cfg, go.mod and Cargo.toml in the top folder of ${pathName(root)}, and found none that it can use. You can write ${FILE} by hand, for example: ${CHECKS_EXAMPLE}`;

@@ -161,6 +161,7 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
     const briefed: BriefedCopy = {
       ...{ workspace, branch, conflict, laterChecks, emptySubmodules },
       hasPathRules: found.policyConfig.present,
+      hasChecks: found.verifyConfig.present || laterChecks !== null,
       install: canInstall && packages ? packages.command : null,
       edits: created ? await editsBeside(repo, asked, found.madeOn).catch(() => null) : null,
     };

@@ -99,8 +99,11 @@ test("whatever is quoted, the contract is the one return in a brief", () => {
       ...{ workspace: "/copies/codex-TASK-0042", branch: "cv/codex/TASK-0042" },
       ...{ conflict: null, laterChecks: null, emptySubmodules: [], install: null, edits: null },
       hasPathRules: false,
+      hasChecks: false,
     },
   });
+  // Nobody is asked to run what doesn't exist.
+  expect(brief).not.toMatch(/run the repo verification/i);
   expect(parseSignalPayloads(brief).map(({ payload }) => payload.get("dispatch_id"))).toEqual([
     plain.dispatchId,
   ]);

@@ -8,6 +8,7 @@ import type { FormerAssignee } from "../../../common/board/lanes.js";
 import type { StateRead } from "../../../common/board/packet/states.js";
 import { singleLine } from "../../../common/lib/signalText.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
+import { CHECKS_EXAMPLE } from "../../../common/verify/verifyProposal.js";
 import { type MergeConflict, REBASE_ON } from "../../merging/mergePreview.js";
 import type { LaterChecks } from "../../verify/inputs/laterChecks.js";
 import { RETURN_TEMPLATE } from "../returns/returnTemplate.js";
@@ -58,6 +59,8 @@ export interface BriefedCopy {
   /** Conflicts between work that is already in the copy and the operator's branch. */
   conflict: MergeConflict | null;
   laterChecks: LaterChecks | null;
+  /** It has some, or gets the later ones. */
+  hasChecks: boolean;
   /** Submodules whose files the copy lacks. */
   emptySubmodules: readonly string[];
   /** The repository limits what agents may change. */
@@ -221,7 +224,7 @@ function regroundLines({ regroundNotes }: BriefInput): string[] {
   ];
 }
 
-function revisionLines({ revision }: BriefInput): string[] {
+function revisionLines({ revision, copy }: BriefInput): string[] {
   if (!revision) return [];
   return [
     "## Requested Changes (Revision)",
@@ -230,7 +233,7 @@ function revisionLines({ revision }: BriefInput): string[] {
     "",
     quoted(revision.reason),
     "",
-    "For chain-derived detail (failed checks, policy, your prior return) call the corvane_get_revision_context MCP tool. Re-run the repo verification before returning — the operator's accept gate requires a verification that postdates THIS dispatch.",
+    `For chain-derived detail (failed checks, policy, your prior return) call the corvane_get_revision_context MCP tool.${copy?.hasChecks === false ? "" : " Re-run the repo verification before returning — the operator's accept gate requires a verification that postdates THIS dispatch."}`,
     "",
   ];
 }
@@ -354,7 +357,7 @@ function workspaceLines({ copy }: BriefInput): string[] {
     "",
     "Work ONLY inside the workspace above — never edit the shared repo tree.",
     "Never use git stash: the operator's folder shares its list. Commit instead.",
-    "Commit your work to the branch. Run the repo verification (.corvane/verify.json) before returning.",
+    `Commit your work to the branch. ${copy.hasChecks ? "Run the repo verification (.corvane/verify.json) before returning." : WITHOUT_CHECKS}`,
     "`git add -A` passes over new files that an ignore list names, such as `lib/`: add the sources among them by name with `git add --force`, and never packages, passwords or what a build makes.",
     "If a test fails only for want of a file that git ignores, such as `.env`, say so in your return and change nothing for it.",
     ...(copy.hasPathRules
@@ -391,6 +394,8 @@ function workspaceLines({ copy }: BriefInput): string[] {
     "",
   ];
 }
+
+const WITHOUT_CHECKS = `The repo has no verification (.corvane/verify.json), so there is none to run. Add one only if the task asks for checks, in this form: \`${CHECKS_EXAMPLE}\`.`;
 
 function conflictLine({ into, files, replacedStart }: MergeConflict): string {
   if (replacedStart) {

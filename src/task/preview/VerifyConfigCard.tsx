@@ -1,7 +1,7 @@
+import { CHECKS_EXAMPLE } from "../../../common/verify/verifyProposal.js";
 import { Button } from "../../components/ui/Button.js";
 import { Measured } from "../../components/ui/Measured.js";
 import {
-  CHECKS_EXAMPLE,
   type ChecksProposal,
   type ChecksSetupState,
   verifyConfigCommitNote,
