@@ -91,7 +91,7 @@ export function WorkspaceVerifyStrip(props: Props) {
           {phase.message}
         </p>
       )}
-      {phase?.kind === "noted" && (
+      {phase?.kind === "noted" && phase.note && (
         <p className="pending" role="status">
           {phase.note}
         </p>

@@ -5,7 +5,11 @@ import { runLaneChecks } from "./verifyLane.js";
 afterEach(() => vi.unstubAllGlobals());
 
 test("the checks count as running until the page knows their result", async () => {
-  const answer = { checks: [], signalAppended: true, summary: "1 check passed." };
+  const passed = { passed: true, outputTail: "" };
+  const answer = {
+    ...{ checks: [passed], signalAppended: true, summary: "1 check passed." },
+    ...{ configPin: { status: "intact", details: [] }, policy: {} },
+  };
   vi.stubGlobal("tavrin", { verifyWorkspace: async () => answer });
   const request = { boardFolderPath: "/board", taskId: "TASK-1", workspacePath: "/copy" };
   const act = laneAct("checks", { ...request, lane: request.workspacePath });
@@ -16,10 +20,14 @@ test("the checks count as running until the page knows their result", async () =
 
   // What speaks against a pass stays in sight.
   const hint = "Read the caveat. And the other.";
-  const passed = { passed: true, outputTail: "" };
   const hints = { e2e: hint, unit: "Read the caveat." };
   const checks = Object.entries(hints).map(([name, own]) => ({ ...passed, name, hint: own }));
   Object.assign(answer, { checks });
   await runLaneChecks(act, { ...request, filePath: "/board/queue/TASK-1.md" }, readBoard);
   expect(act.phase()).toMatchObject({ kind: "noted", note: hint });
+
+  // So does the reason why their result doesn't count.
+  Object.assign(answer, { checks: [] });
+  await runLaneChecks(act, { ...request, filePath: "/board/queue/TASK-1.md" }, readBoard);
+  expect(act.phase()).toMatchObject({ kind: "noted", note: "" });
 });

@@ -1,4 +1,7 @@
-import type { PacketVerificationRequest } from "../../../common/board/packetVerification.js";
+import type {
+  PacketVerification,
+  PacketVerificationRequest,
+} from "../../../common/board/packetVerification.js";
 import { keepCheckOutputs } from "../../lanes/checkOutputs.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { sendAct } from "../../lib/sendAct.js";
@@ -12,7 +15,10 @@ import type { LaneAct } from "./actProgress.js";
 export type ChecksPhase =
   | { kind: "running" }
   | { kind: "failed"; message: string }
-  /** The checks have ended, and there is something to say that isn't in the record. */
+  /**
+   * The checks have ended, and there is something to say that isn't in the record, or their result
+   * doesn't count. Then the note can be empty.
+   */
   | { kind: "noted"; note: string; summary: string };
 
 const UNRECORDED =
@@ -52,7 +58,15 @@ export async function runLaneChecks(
   keepCheckOutputs(request.workspacePath, { summary, outputs });
   // Before that, the page would say that no checks have run.
   await readBoard();
-  act.finish(note ? { kind: "noted", note, summary } : undefined, note || endOf(answer));
+  const isToTell = note !== "" || lacksVerdict(answer);
+  act.finish(isToTell ? { kind: "noted", note, summary } : undefined, note || endOf(answer));
+}
+
+/** No check failed, and the work doesn't count as passed either. */
+function lacksVerdict({ checks, configPin, policy }: PacketVerification): boolean {
+  const isAnchored = configPin.status === "intact" && configPin.details.length === 0;
+  const canCount = checks.length > 0 && isAnchored && !policy.error;
+  return !canCount && checks.every(({ passed }) => passed);
 }
 
 function endOf({ summary }: { summary: string }): string {
