@@ -174,7 +174,7 @@ export interface AllTimeFacts {
     chainPosition: number;
   }[];
   autoReferees: AutoRefereeVerdict[];
-  acceptOverrides: { taskId: string; chainPosition: number; at: string }[];
+  acceptOverrides: { taskId: string; chainPosition: number; at: string; cause?: OverrideCause }[];
   /** The lanes whose work was merged. `agent` is the id in the agent list. */
   promotions: { taskId: string; agent: string; chainPosition: number; at: string }[];
   changeRequests: ChangeRequest[];
@@ -290,6 +290,9 @@ export type AcceptedFate =
   | { kind: "offBranch"; way?: { folder: string; commands: string[] } | undefined }
   /** Its repository isn't at its place now. */
   | { kind: "repositoryAway" };
+
+/** Why an accept needed a reason, if not because checks hadn't passed. */
+export type OverrideCause = "noChecks" | "scope";
 
 /** Both members are present only when the entry is a validated record. */
 export interface TrustedPlace {

@@ -1,3 +1,5 @@
+import type { OverrideCause } from "./opsSnapshot.js";
+
 /** What the record tells of one task, for its story. */
 export type TaskStep = {
   at: string;
@@ -10,7 +12,7 @@ export type TaskStep = {
   | { kind: "changes"; reason?: string | undefined }
   /** The operator gave another agent's task to this one. */
   | { kind: "move" }
-  | { kind: "accept"; override?: boolean }
+  | { kind: "accept"; override?: boolean; cause?: OverrideCause | undefined }
   /** Where the work lies, unless the repository isn't the operator's. */
   | { kind: "merge"; merge?: { repository: string; commit: string } | undefined }
 );

@@ -33,7 +33,7 @@ import { nextStepOf } from "../laneControls/useNextStep.js";
 import { useAreChecksRunning } from "../laneControls/useRunningCheck.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
-import { overrideAcceptedTaskIds } from "../lanes/ledger/overrides.js";
+import { overrideAcceptedTaskIds, overrideCauseOf } from "../lanes/ledger/overrides.js";
 import { mergeObstacles } from "../lanes/mergeObstacle.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import {
@@ -119,6 +119,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       isOnlyMerged: ops?.acceptedTasks.some((task) => task.taskId === taskId && task.byMerge),
       isLanded: ops?.promotions.some((merge) => isLaneRecordFor(merge, taskId, agentId ?? "")),
       obstacle,
+      overrideCause: overrideCauseOf(ops, taskId),
       isAcceptOutdated: onScreen?.isAcceptOutdated,
       heldBecause: row.lane.held
         ? ops?.heldLanes.find((held) => held.taskId === taskId)?.reason
@@ -250,6 +251,7 @@ function storyOf(
   const timeline = taskTimeline(row, {
     ...known,
     acceptedWithOverride,
+    overrideCause: overrideCauseOf(ops, taskId),
     times: ops?.taskTimes[taskId],
     agents: ops?.agents,
     ...(title && title !== taskId && { request: title }),

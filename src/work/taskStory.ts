@@ -1,5 +1,6 @@
 import type { RunStatus } from "../../common/runs/runs.js";
 import { integrityLabels } from "../board/stateLabels.js";
+import { overrideText } from "../lanes/ledger/overrides.js";
 import { chainIntactSentence } from "../record/chainCheckTexts.js";
 import { runStates } from "../runs/runStates.js";
 import type { TimelineEntry, TimelineVerify } from "./taskTimeline.js";
@@ -65,7 +66,7 @@ function sentenceOf(event: StoryEvent): Said | null {
       const accepted = event.actor ? `You accepted the work of ${actor}` : "Accepted by you";
       return event.override
         ? {
-            sentence: `${accepted} with a recorded override — its checks had not passed.`,
+            sentence: `${accepted} with a recorded override — ${overrideText(event.cause)}.`,
             tone: "attention",
           }
         : { sentence: `${accepted} ✓ — a receipt was minted.`, tone: "verified" };

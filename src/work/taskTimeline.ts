@@ -1,5 +1,5 @@
 import type { AgentProfile } from "../../common/agents/agents.js";
-import type { TaskTimes } from "../../common/board/opsSnapshot.js";
+import type { OverrideCause, TaskTimes } from "../../common/board/opsSnapshot.js";
 import { acceptedStates } from "../../common/board/packet/states.js";
 import type { TaskStep } from "../../common/board/taskSteps.js";
 import { followsDispatch, type RunRecord, type RunStatus } from "../../common/runs/runs.js";
@@ -22,7 +22,7 @@ export type TimelineEntry = {
   | { kind: "return"; actor?: string; hasRun: boolean; isUnfinished?: boolean | undefined }
   | { kind: "move"; actor?: string }
   | { kind: "changes"; actor?: string; reason?: string }
-  | { kind: "accept"; actor?: string; override?: true }
+  | { kind: "accept"; actor?: string; override?: true; cause?: OverrideCause | undefined }
   | { kind: "merge"; actor?: string }
 );
 
@@ -37,6 +37,7 @@ export interface TimelineOptions {
   request?: string;
   verify?: TimelineVerify;
   acceptedWithOverride?: boolean;
+  overrideCause?: OverrideCause | undefined;
   createdAt?: string | null | undefined;
   times?: TaskTimes | undefined;
   /** What the record tells, in its order. Empty without a record. */
@@ -74,8 +75,9 @@ export function taskTimeline(row: LedgerRow, options: TimelineOptions): Timeline
 function recordedActs(
   { state }: LedgerRow,
   steps: readonly TaskStep[],
-  { acceptedWithOverride, times, agents, runs = [] }: TimelineOptions,
+  options: TimelineOptions,
 ): TimelineEntry[] {
+  const { agents, runs = [] } = options;
   const runOf = runsOfDispatches(steps, runs);
   const actorOf = ({ agent }: { agent?: string | undefined }) =>
     agent ? { actor: nameOnBoard(agent, agents) } : {};
@@ -103,17 +105,19 @@ function recordedActs(
       }
       case "changes":
         return [{ ...about, kind: step.kind, ...(step.reason && { reason: step.reason }) }];
-      case "accept":
+      case "accept": {
+        const { kind, cause } = step;
         return step.override
-          ? [{ ...about, kind: step.kind, override: true, provenance: "chain:accept_override" }]
-          : [{ ...about, kind: step.kind }];
+          ? [{ ...about, kind, override: true, cause, provenance: "chain:accept_override" }]
+          : [{ ...about, kind }];
+      }
       default:
         return [{ ...about, kind: step.kind }];
     }
   });
   const isTold = steps.some(({ kind }) => kind === "accept" || kind === "merge");
   const isOnlyWritten = acceptedStates.has(state) && !isTold;
-  return isOnlyWritten ? [...acts, acceptEntry(state, times, acceptedWithOverride)] : acts;
+  return isOnlyWritten ? [...acts, acceptEntry(state, options)] : acts;
 }
 
 const PROVENANCES: Readonly<Record<TaskStep["kind"], string>> = {
@@ -153,20 +157,20 @@ function runEntry(
 
 function acceptEntry(
   state: string,
-  times: TaskTimes | undefined,
-  acceptedWithOverride = false,
+  { times, acceptedWithOverride, overrideCause: cause }: TimelineOptions,
 ): TimelineEntry {
   const accept = { kind: "accept", at: times?.accepted ?? "" } as const;
   return acceptedWithOverride
-    ? { ...accept, provenance: "chain:accept_override", override: true }
+    ? { ...accept, provenance: "chain:accept_override", override: true, cause }
     : { ...accept, provenance: `chain:state:${state}` };
 }
 
 /** What is known of a task without a record. */
 function knownActs(
   { state, standing, chainTruth, ownerName, lastRun: run }: LedgerRow,
-  { acceptedWithOverride, times, agents }: TimelineOptions,
+  options: TimelineOptions,
 ): TimelineEntry[] {
+  const { times, agents } = options;
   const actorOf = (agent: string | undefined) => {
     const actor = agent ? nameOnBoard(agent, agents) : ownerName;
     return actor ? { actor } : {};
@@ -179,6 +183,6 @@ function knownActs(
     acts.push({ kind: "dispatch", at, provenance, ...actorOf(times?.dispatchedTo) });
   }
   if (run) acts.push(runEntry(run, actorOf(run.agent)));
-  if (acceptedStates.has(state)) acts.push(acceptEntry(state, times, acceptedWithOverride));
+  if (acceptedStates.has(state)) acts.push(acceptEntry(state, options));
   return acts;
 }

@@ -136,6 +136,13 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "checks",
   ],
   [
+    "work that was accepted although it broke a path rule",
+    told("merged", { acts: [] }, { acceptedWithOverride: true, overrideCause: "scope" }),
+    "Accepted with an override — it changed files outside its scope.",
+    "",
+    "",
+  ],
+  [
     "accepted work that conflicts",
     told("accepted", { acts: ["merge"] }, { hasConflict: true, acceptedWithOverride: true }),
     "Accepted with an override — its checks had not passed.",

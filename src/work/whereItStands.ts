@@ -1,9 +1,11 @@
+import type { OverrideCause } from "../../common/board/opsSnapshot.js";
 import type { Stage, StandingAct, TaskStanding } from "../../common/board/standing.js";
 import { endSentence } from "../../common/lib/endSentence.js";
 import { isLiveStatus, type RunRecord, type RunStatus } from "../../common/runs/runs.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import type { StepButton } from "../laneControls/nextStepPlace.js";
 import type { AgentReport, LedgerRow, ObservedRun } from "../lanes/ledger/ledgerRow.js";
+import { overrideText } from "../lanes/ledger/overrides.js";
 import { agentReportLine, reportAge } from "../lanes/ledger/quietAgent.js";
 import { visibleAgentReport } from "../lanes/ledger/whoseMove.js";
 import { type MergeObstacle, mergeObstacles } from "../lanes/mergeObstacle.js";
@@ -37,6 +39,8 @@ interface LaneDetails {
   verify?: VerifyState | undefined;
   /** Why the work under review can't be merged as it is. */
   obstacle?: MergeObstacle | undefined;
+  /** Why the operator had to give a reason for his accept. */
+  overrideCause?: OverrideCause | undefined;
   /** The operator accepted the work under review, and its agent has worked on it since. */
   isAcceptOutdated?: boolean | undefined;
   /** A merge of the work is on the record. */
@@ -161,8 +165,13 @@ function held(reason: string, facts: StandingFacts): Guidance {
   };
 }
 
-function acceptedGuidance({ acceptedWithOverride }: StandingFacts): Guidance {
-  return acceptedWithOverride ? ACCEPTED_WITH_OVERRIDE : ACCEPTED;
+function acceptedGuidance({ acceptedWithOverride, overrideCause }: StandingFacts): Guidance {
+  if (!acceptedWithOverride) return ACCEPTED;
+  return {
+    stands: `Accepted with an override — ${overrideText(overrideCause)}.`,
+    ...ACCEPTED_WITH_OVERRIDE,
+    ...(overrideCause === "scope" && { why: OUT_OF_SCOPE_WHY }),
+  };
 }
 
 function withLanding(facts: StandingFacts): Guidance {
@@ -235,8 +244,7 @@ function asked({ agent }: StandingFacts): Guidance {
 
 const unfinishedText = (agent: string) => `${agent} returned this unfinished — it couldn’t go on.`;
 
-const ACCEPTED_WITH_OVERRIDE: Guidance = {
-  stands: "Accepted with an override — its checks had not passed.",
+const ACCEPTED_WITH_OVERRIDE: Omit<Guidance, "stands"> = {
   why: "You accepted this without passing checks, and your reason is on the record. It is kept apart from work whose checks passed.",
   steps: [
     { label: "Reviewed", state: "done" },
@@ -245,6 +253,9 @@ const ACCEPTED_WITH_OVERRIDE: Guidance = {
   action: "none",
   actionLabel: acceptedOverrideLabel,
 };
+
+const OUT_OF_SCOPE_WHY =
+  "You accepted this all the same, and your reason is on the record. It is kept apart from work that passed.";
 
 const ACCEPTED_MEANS = jobStateDefinition("proven") ?? "";
 

@@ -1,10 +1,11 @@
 import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { OverrideCause } from "../../../common/board/opsSnapshot.js";
 import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import { chainOf } from "../lanes/testing/chain.js";
-import { type GateOptions, resolveChainAcceptGate } from "./acceptGate.js";
+import { type GateOptions, overrideCause, resolveChainAcceptGate } from "./acceptGate.js";
 import {
   armed,
   COPY,
@@ -50,6 +51,22 @@ test.each(VERIFIED_LANES)("work is verified: $what", async ({ records, asked }) 
 test.each(REFUSED_LANES)("the gate refuses: $what", async ({ what, records, asked }) => {
   const verdict = await gateOf(records, asked);
   expect(verdict).toEqual({ green: false, reason: expect.stringContaining(what) });
+});
+
+test.each<[what: string, records: object[], cause: OverrideCause | undefined]>([
+  ["no run of checks", [dispatch()], "noChecks"],
+  ["a run without checks", [dispatch(), { ...passed, checkCount: 0 }], "noChecks"],
+  [
+    "a start without checks",
+    [dispatch(), { ...passed, checkCount: 0, startedWithoutChecks: true }],
+    "noChecks",
+  ],
+  ["a broken path rule", [dispatch(), { ...passed, policyAllowed: false }], "scope"],
+  ["a failed check", [dispatch(), { ...passed, failCount: 1, policyAllowed: false }], undefined],
+  ["checks of older work", [dispatch(), passed, dispatch({ id: "d-3" })], undefined],
+])("an override is told apart by what the gate refused: %s", async (_what, records, cause) => {
+  const { reason } = await gateOf(records);
+  expect(overrideCause(reason)).toBe(cause);
 });
 
 test("the commit that was checked and reviewed must be the one that a merge would take", async () => {

@@ -1,5 +1,6 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId } from "../../../common/board/lanes.js";
+import type { OverrideCause } from "../../../common/board/opsSnapshot.js";
 import {
   isJsonObject,
   type JsonObject,
@@ -191,8 +192,22 @@ function currentDispatch(
 }
 
 const NEVER_CHECKED = "no verification has been recorded for the dispatched sandbox";
+const ZERO_CHECKS = "the exam ran zero checks — nothing was executed";
+const OUT_OF_SCOPE = "checks passed but the work violated the scope policy";
 const CHECKED_BEFORE =
   "the newest verification predates the newest dispatch for this lane - re-run the checks";
+
+const NO_CHECKS_RAN: ReadonlySet<unknown> = new Set([
+  NEVER_CHECKED,
+  ZERO_CHECKS,
+  noChecksReason({ startedWithoutChecks: true }),
+]);
+
+/** By the reason that the gate gave for its refusal, as recorded. */
+export function overrideCause(gateReason: unknown): OverrideCause | undefined {
+  if (gateReason === OUT_OF_SCOPE) return "scope";
+  return NO_CHECKS_RAN.has(gateReason) ? "noChecks" : undefined;
+}
 
 /** The newest verification of the copy, if it passed and is still up to date. */
 function passingVerify(
@@ -229,10 +244,7 @@ function passingVerify(
 /** In the order in which the reasons are checked. */
 const VERIFY_REASONS: [keyof typeof VERIFY_FAULTS, (verify: BoardEventRecord) => string][] = [
   ["uncounted", () => "the newest verify record predates check counting — re-run the checks"],
-  [
-    "noChecks",
-    (verify) => noChecksReason(verify) ?? "the exam ran zero checks — nothing was executed",
-  ],
+  ["noChecks", (verify) => noChecksReason(verify) ?? ZERO_CHECKS],
   [
     "checksFailed",
     ({ failCount, checkCount }) => `${failCount} of ${checkCount} committed checks failed`,
@@ -244,7 +256,7 @@ const VERIFY_REASONS: [keyof typeof VERIFY_FAULTS, (verify: BoardEventRecord) =>
   ],
   ["notPassed", () => "the newest verification did not pass"],
   ["policyUnchecked", () => "checks passed but the scope policy could not be checked"],
-  ["policyViolated", () => "checks passed but the work violated the scope policy"],
+  ["policyViolated", () => OUT_OF_SCOPE],
   [
     "unanchored",
     ({ pinStatus }) =>

@@ -11,6 +11,7 @@ import { textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import type { AnchoredEventChainWalk } from "../../record/headRecords.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { acceptsOf } from "../acceptance/acceptedTasks.js";
+import { overrideCause } from "../acceptance/acceptGate.js";
 import { laneControlFromTrustedRecord } from "../lanes/holdRecords.js";
 import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
 import { autoRefereeFromTrustedRecord } from "../lanes/refereeRecord.js";
@@ -174,9 +175,9 @@ export const allTimeFactsOf = rememberedWithWalk(
       refereeVendor: referee.refereeVendor,
       at: referee.at,
     })),
-    acceptOverrides: validated(records, ({ type, taskId, at }, chainPosition) =>
+    acceptOverrides: validated(records, ({ type, taskId, at, gateReason }, chainPosition) =>
       type === "accept_override" && typeof taskId === "string"
-        ? { taskId, chainPosition, at: textOrEmpty(at) }
+        ? { taskId, chainPosition, at: textOrEmpty(at), cause: overrideCause(gateReason) }
         : null,
     ),
     promotions: validated(records, ({ type, taskId, agent, at }, chainPosition) =>

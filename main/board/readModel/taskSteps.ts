@@ -9,6 +9,7 @@ import { requireBoardPath } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { mayLookAt } from "../../record/ownOrders.js";
 import { judgeFolder } from "../../repository/knownRepositories.js";
+import { overrideCause } from "../acceptance/acceptGate.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { authorsOfReturns } from "../returns/returnAuthors.js";
@@ -85,9 +86,11 @@ export function taskStepsOf(records: readonly BoardEventRecord[], taskId: string
         }
         break;
       case "accept":
-      case "accept_override":
-        add({ kind: "accept", at, agent, override: record.type === "accept_override" });
+      case "accept_override": {
+        const cause = overrideCause(record.gateReason);
+        add({ kind: "accept", at, agent, override: record.type === "accept_override", cause });
         break;
+      }
       case "promotion":
         add({ kind: "merge", at, agent, merge: mergeIn(record) });
         break;

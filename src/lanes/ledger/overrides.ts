@@ -1,4 +1,4 @@
-import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
+import type { OpsSnapshot, OverrideCause } from "../../../common/board/opsSnapshot.js";
 
 /**
  * The tasks that were accepted although checks hadn't passed. A later accept of work that passed
@@ -15,6 +15,24 @@ export function overrideAcceptedTaskIds(
   );
   return new Set(overridden.map(([taskId]) => taskId));
 }
+
+/** Why the task's newest override was needed. */
+export function overrideCauseOf(
+  ops: OpsSnapshot | null,
+  taskId: string,
+): OverrideCause | undefined {
+  return ops?.acceptOverrides.findLast((override) => override.taskId === taskId)?.cause;
+}
+
+/** Says it of work that was accepted all the same. */
+export function overrideText(cause: OverrideCause | undefined): string {
+  return cause ? CAUSES[cause] : "its checks had not passed";
+}
+
+const CAUSES: Readonly<Record<OverrideCause, string>> = {
+  noChecks: "no checks had run",
+  scope: "it changed files outside its scope",
+};
 
 function newestByTask(
   records: readonly { taskId: string; chainPosition: number }[],

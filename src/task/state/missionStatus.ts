@@ -1,3 +1,4 @@
+import type { OverrideCause } from "../../../common/board/opsSnapshot.js";
 import {
   lacksCommit,
   type Stage,
@@ -8,6 +9,7 @@ import type { RunRecord } from "../../../common/runs/runs.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import type { Tone } from "../../components/ui/tone.js";
 import type { SetAsideTask } from "../../laneControls/acts/resumeTask.js";
+import { overrideText } from "../../lanes/ledger/overrides.js";
 import type { LostReturn } from "../../lanes/lostReturns.js";
 import { uncommittedNote } from "../../lanes/mergeObstacle.js";
 import { WORKED_SINCE_CHECKS } from "../../lanes/returnStep.js";
@@ -167,10 +169,11 @@ interface TakenTask {
   standing: Pick<TaskStanding, "stage" | "lanes">;
   /** Its checks hadn't passed. */
   withOverride: boolean;
+  overrideCause?: OverrideCause | undefined;
 }
 
 function takenStatus(
-  { taskId, standing, withOverride }: TakenTask,
+  { taskId, standing, withOverride, overrideCause }: TakenTask,
   needsChecks: boolean,
 ): MissionStatus {
   const [lane] = standing.lanes;
@@ -188,7 +191,7 @@ function takenStatus(
   }
   return {
     headline,
-    explanation: withOverride ? `${taken}, though its checks had not passed.` : `${taken}.`,
+    explanation: withOverride ? `${taken}, though ${overrideText(overrideCause)}.` : `${taken}.`,
     next:
       lane && lacksCommit(lane)
         ? `${uncommittedNote} Request changes, and its agent commits them.`

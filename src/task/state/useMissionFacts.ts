@@ -6,7 +6,7 @@ import { useBoard } from "../../board/useBoard.js";
 import { useIsAskedFirst } from "../../boundaries/boundaryConfirm.js";
 import { isJudgeable } from "../../laneControls/LaneVerdict.js";
 import { useNextStep } from "../../laneControls/useNextStep.js";
-import { overrideAcceptedTaskIds } from "../../lanes/ledger/overrides.js";
+import { overrideAcceptedTaskIds, overrideCauseOf } from "../../lanes/ledger/overrides.js";
 import { lostReturns } from "../../lanes/lostReturns.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import { isWebShell } from "../../lib/bridge.js";
@@ -49,7 +49,12 @@ export function useMissionFacts(project: ProjectRecord): MissionFacts {
   return {
     project,
     lanes,
-    taken: isTaken ? { taskId, standing, withOverride: overridden.has(taskId) } : null,
+    taken: isTaken
+      ? {
+          ...{ taskId, standing, withOverride: overridden.has(taskId) },
+          overrideCause: overrideCauseOf(ops, taskId),
+        }
+      : null,
     alsoToRun: lanesWithNext(standing, "run", "runAgain", "handOver")
       .filter((other) => other !== lane)
       .map(({ agent }) => agentDisplayName(agent)),
