@@ -421,6 +421,26 @@ test("continues blocked and parked tasks from their drawer", async () => {
   await pressNext(page, "Land this lane…");
 });
 
+test("leads to the merge where there are no checks, and says so beside the accept", async () => {
+  repository.git("rm", "-rq", ".corvane");
+  repository.commit({});
+  await agentReturns("REVIEW_READY", "The list is in order.");
+  const { page, drawer } = await runInDrawer();
+  await drawer.getByText("“The list is in order.”").waitFor();
+  await waitForNext(page, "Accept");
+  await drawer.getByRole("button", { name: "Set up checks" }).waitFor();
+  expect(await drawer.getByRole("button", { name: "Run checks" }).count()).toBe(0);
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("I have read it.");
+  await pressKey(drawer, "Accept with recorded override");
+  await drawer.getByText("Accepted with an override — no checks had run.").waitFor();
+  await drawer.getByText(/^You accepted the work of Codex .* — no checks had run\.$/).waitFor();
+  await pressNext(page, "Land this lane…");
+  await pressNext(page, "Merge now");
+  await pressKey(drawer, "Merge with recorded override");
+  await drawer.getByText(/^Landed cv\/codex/).waitFor();
+});
+
 test("accepts a report that its agent left in the copy, without another run", async () => {
   const returns = "state=REVIEW_READY\\nreport=audit.md";
   await machine.installProgram(

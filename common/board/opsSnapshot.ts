@@ -326,6 +326,8 @@ export interface RecentDispatch extends TrustedPlace {
   at: string;
   /** Present only when the record was validated; unchanged. */
   pin?: Readonly<JsonObject>;
+  /** For open lanes that began without checks: whether their copy has some by now. */
+  hasChecksNow?: boolean;
 }
 
 export const PIN_STATUSES = ["intact", "drift", "workspace_mismatch", "unpinned"] as const;

@@ -62,6 +62,7 @@ export function ChecksSetup({ repo }: { repo: string }) {
             <p>
               Checks are the commands Ostrand runs on an agent’s work — your tests, type-check, lint
               or build — listed in {FILE} in the repository.
+              {!problem && " A web page or a text can do without: you accept it with a reason."}
             </p>
             <Button small onClick={look}>
               Set up checks

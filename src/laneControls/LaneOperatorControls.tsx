@@ -19,7 +19,7 @@ import { lanesBefore } from "../lanes/laneAssignments.js";
 import type { LaneHoldView } from "../lanes/laneHold.js";
 import { type LaneTarget, laneLabel, normalizeTaskId } from "../lanes/laneTarget.js";
 import { noLaneNote, type TaskLanes, taskLanes } from "../lanes/taskLanes.js";
-import { laneVerifyRecord } from "../lanes/verifyState.js";
+import { hasNoneToRun, laneVerifyRecord } from "../lanes/verifyState.js";
 import { classNames } from "../lib/classNames.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import { AnswerAgent } from "./AnswerAgent.js";
@@ -214,7 +214,7 @@ interface LaneView {
  * can't be accepted.
  */
 function viewOf(
-  { standing, reviewedAgent }: TaskProps,
+  { ops, standing, reviewedAgent }: TaskProps,
   { target, view: hold }: TaskLanes["hold"][number],
   { command }: TaskLanes,
   acts: readonly BegunAct[],
@@ -225,7 +225,11 @@ function viewOf(
   // Whoever reads one return doesn't judge another.
   const isRead = !reviewedAgent || target.agentId === safeAgentSlug(reviewedAgent);
   const [next] = own?.acts ?? [];
-  const isDecisive = acts.some(({ name }) => name === "checks") || next !== "accept";
+  const isDecisive =
+    acts.some(({ name }) => name === "checks") ||
+    next !== "accept" ||
+    // Then `ChecksInSight` decides.
+    hasNoneToRun(ops, target.taskId, target.agentId);
   const needsHim = own !== undefined && (isJudgeable(own) || next === "checks");
   const isInSight = isTold || isAccepted || (isRead && needsHim);
   return {
@@ -318,6 +322,9 @@ function ChecksInSight(props: LaneProps) {
   const { ops, boardFolderPath, target, standing } = props;
   const lane = laneOf(standing, target.agentId);
   const { next } = useNextStep({ ops, boardFolderPath, taskId: target.taskId, lane });
+  // Without checks, a run only notices what the operator has committed himself.
+  const isOfUse = next === "checks" || next === "requestChanges";
+  if (!isOfUse && hasNoneToRun(ops, target.taskId, target.agentId)) return null;
   return <Checks {...props} next={next} />;
 }
 

@@ -157,8 +157,8 @@ function recordsByTask(ops: OpsSnapshot): RecordsByTask {
   const found = known.get(ops);
   if (found) return found;
   const records = {
-    dispatches: joinedByTask(ops.recentDispatches, ops.openLaneDispatches),
     // Those of open lanes say more.
+    dispatches: joinedByTask(ops.openLaneDispatches, ops.recentDispatches),
     verifies: joinedByTask(ops.openLaneVerifies, ops.recentVerifies),
   };
   known.set(ops, records);

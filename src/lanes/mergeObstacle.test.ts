@@ -15,7 +15,12 @@ const CODE = { path: "src/a.js", status: "M" };
 const LEFT = { uncommitted: true, uncommittedFiles: ["audit.md"] };
 
 test.each<
-  [what: string, found: Partial<LaneDiff>, isChecked: boolean | "failed", MergeObstacle | undefined]
+  [
+    what: string,
+    found: Partial<LaneDiff>,
+    isChecked: boolean | "failed" | "before",
+    MergeObstacle | undefined,
+  ]
 >([
   ["committed work", {}, true, undefined],
   ["a report alone", { ...LEFT, files: [REPORT] }, false, "onlyReport"],
@@ -46,20 +51,25 @@ test.each<
   ["work that failed before that", { hasOtherChecks: true }, "failed", "otherChecks"],
   ["the same, merged by hand", { hasOtherChecks: true, files: [] }, "failed", "nothing"],
   ["no change", { files: [] }, true, "nothing"],
+  ["work that its agent has committed since a run without checks", {}, "before", undefined],
 ])("%s", async (_what, found, isChecked, obstacle) => {
   const { boardFolderPath, dispatch, record } = await makeActBoard();
   await dispatch("claude", { pin: pinOf(COPY) });
   if (isChecked) {
     const hasFailed = isChecked === "failed";
+    const withoutChecks = { checkCount: 0, workspaceClean: false };
     await record({
       ...{ type: "verify", id: "v-1", taskId: TASK, workspace: COPY, checkCount: 1 },
       ...{ allPassed: !hasFailed, failCount: hasFailed ? 1 : 0, infraCount: 0 },
       policyAllowed: true,
       ...{ pinStatus: "intact", pinDetails: [], at: "2026-03-02T10:00:00.000Z" },
+      ...(isChecked === "before" && withoutChecks),
     });
   }
   const returned: Partial<LatestLaneReturn> = { taskId: TASK, agent: "claude", report: "audit.md" };
-  const latestLaneReturns = [{ ...returned, chainPosition: 1 } as LatestLaneReturn];
+  const latestLaneReturns = [
+    { ...returned, chainPosition: isChecked === "before" ? 9 : 1 } as LatestLaneReturn,
+  ];
   const ops = { ...(await readOpsSnapshot(boardFolderPath)), latestLaneReturns };
   const [lane] = standingOnBoard({ ops, taskId: TASK, state: "REVIEW_READY", runs: [] }).lanes;
   const diff = laneDiffOf({ workspace: COPY, ...found });

@@ -6,7 +6,7 @@ import { escapedName } from "../lib/fileNames.js";
 import type { KeyedRead } from "../lib/useKeyedBridgeRead.js";
 import { latestLaneReturn } from "./laneRecords.js";
 import {
-  latestVerifyOnPin,
+  latestVerifyOfReturn,
   resolveLaneVerifyState,
   STEP_BY_CHECKS,
   type VerifyState,
@@ -47,7 +47,7 @@ export function mergeObstacle(
   const isReport = isReportLeft(ops, taskId, agent, diff);
   const { isUncommitted, isUnpushed } = leftIn(
     diff,
-    reading ? latestVerifyOnPin(ops, taskId, agent) : undefined,
+    reading ? latestVerifyOfReturn(ops, taskId, agent) : undefined,
   );
   if (isUncommitted && !isReport) {
     if (isUnpushed) return "unpushed";
@@ -87,7 +87,7 @@ export function checkedObstacle(
   taskId: string,
   { agent, isCommitRefused, kind }: CheckedLane,
 ): MergeObstacle | undefined {
-  const verify = STEP_BY_CHECKS[kind] === "accept" && latestVerifyOnPin(ops, taskId, agent);
+  const verify = STEP_BY_CHECKS[kind] === "accept" && latestVerifyOfReturn(ops, taskId, agent);
   if (!verify) return undefined;
   if (verify.workspaceClean === false) {
     return verify.isUnpushed ? "unpushed" : toCommit(isCommitRefused);

@@ -16,6 +16,7 @@ import {
 import { acceptedWork } from "./acceptedWork.js";
 import {
   highestChainPositioned,
+  isLaneRecordFor,
   laneDispatches,
   latestLaneReturn,
   type Positioned,
@@ -24,8 +25,11 @@ import {
 
 export type VerifyState =
   | { kind: "no_target"; reason: "no_dispatch" | "no_trusted_pin" }
-  /** The lane's copy was never checked, or had no checks before its newest start. */
-  | { kind: "never_run" }
+  /**
+   * The lane's copy was never checked, or had no checks before its newest start. `areNew` is set if the
+   * work itself brought them.
+   */
+  | { kind: "never_run"; areNew?: true }
   /** Checks are running. Only the page that started them knows this. */
   | { kind: "running" }
   | { kind: "untrusted"; details: readonly string[] }
@@ -33,7 +37,7 @@ export type VerifyState =
   | { kind: "stale"; hasNewCommits?: true }
   /** The entry was written before the number of checks was recorded. */
   | { kind: "legacy_record" }
-  /** `reason` tells why none ran, if the record has it. */
+  /** Also without a check run, if there is none to run. `reason` tells why none ran, if it is known. */
   | { kind: "no_exam"; details: readonly string[]; reason?: string }
   | { kind: "failed"; summary: string; failCount: number; checkCount: number }
   /** The checks couldn't give a result because of a problem with the environment. */
@@ -78,6 +82,8 @@ type TrustedPin =
       dispatchId: string;
       dispatchPosition: number;
       dispatchAt: string;
+      /** Missing unless the lane began without checks. */
+      hasChecksNow: boolean | undefined;
     }
   | { ok: false; reason: "no_dispatch" | "no_trusted_pin" };
 
@@ -100,6 +106,7 @@ export function trustedDispatchPin(
     dispatchId: dispatch.id,
     dispatchPosition: dispatch.chainPosition,
     dispatchAt: dispatch.at,
+    hasChecksNow: dispatch.hasChecksNow,
   };
 }
 
@@ -128,14 +135,17 @@ export function recordedVerifyState(
   const pin = trustedDispatchPin(ops, taskId, agent);
   if (!pin.ok) return { kind: "no_target", reason: pin.reason };
   const verifies = ops ? verifiesOnPin(ops, taskId, pin.workspacePath) : [];
-  if (!ops || verifies.length === 0) return { kind: "never_run" };
+  if (!ops) return { kind: "never_run" };
+  if (verifies.length === 0) return unchecked(ops, taskId, agent, pin);
   const verify = highestChainPositioned(verifies);
   if (!verify) {
     return { kind: "untrusted", details: ["verify record has no trusted chain position"] };
   }
   if (verify.chainPosition <= pin.dispatchPosition) {
     // Where no checks were found, none have judged older work.
-    return { kind: verifies.every(VERIFY_FAULTS.noChecks) ? "never_run" : "stale" };
+    return verifies.every(VERIFY_FAULTS.noChecks)
+      ? unchecked(ops, taskId, agent, pin)
+      : { kind: "stale" };
   }
   const fault = faultOf(verify);
   if (fault) return fault;
@@ -145,6 +155,39 @@ export function recordedVerifyState(
   const caveats = verify.checkInputs?.caveats.filter((caveat) => caveat !== "") ?? [];
   const checkCount = verify.checkCount ?? 0;
   return { kind: "passed", checkCount, ...(caveats.length > 0 && { caveats }) };
+}
+
+/** Returned work that no checks have judged. If there are none to run, that is known without a run. */
+function unchecked(
+  ops: OpsSnapshot,
+  taskId: string,
+  agent: string,
+  { dispatchPosition, hasChecksNow }: Extract<TrustedPin, { ok: true }>,
+): VerifyState {
+  const returnedAt = latestLaneReturn(ops, taskId, agent)?.chainPosition ?? 0;
+  if (returnedAt < dispatchPosition) return { kind: "never_run" };
+  if (hasChecksNow) return { kind: "never_run", areNew: true };
+  // A review needs a commit that a check run has seen.
+  const mayNeedReview =
+    ops.gauntletArmingIntegrity !== "verified" ||
+    ops.gauntletArmedLanes.some((lane) => isLaneRecordFor(lane, taskId, agent));
+  return hasChecksNow === undefined || mayNeedReview
+    ? { kind: "never_run" }
+    : { kind: "no_exam", details: [], reason: noChecksReason({ startedWithoutChecks: true }) };
+}
+
+/**
+ * The newest verification that has seen the agent's newest return. An older one tells nothing of what
+ * lies in its copy now.
+ */
+export function latestVerifyOfReturn(
+  ops: OpsSnapshot | null,
+  taskId: string,
+  agent: string,
+): Positioned<RecentVerify> | undefined {
+  const verify = latestVerifyOnPin(ops, taskId, agent);
+  const returnedAt = ops && latestLaneReturn(ops, taskId, agent)?.chainPosition;
+  return verify && verify.chainPosition > (returnedAt ?? 0) ? verify : undefined;
 }
 
 /** The newest verification of the lane's current copy. */
@@ -217,6 +260,12 @@ export function laneVerifyRecord(
 ): LaneVerifyRecord {
   const pin = trustedDispatchPin(ops, taskId, agent);
   return { state: resolveLaneVerifyState(ops, taskId, agent), pin: pin.ok ? pin : null };
+}
+
+/** The lane has no checks, and nobody has tried to run any on its newest return. */
+export function hasNoneToRun(ops: OpsSnapshot, taskId: string, agent: string): boolean {
+  const pin = trustedDispatchPin(ops, taskId, agent);
+  return pin.ok && pin.hasChecksNow === false && !latestVerifyOfReturn(ops, taskId, agent);
 }
 
 /** True if checks were run, whatever their result. */

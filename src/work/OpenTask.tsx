@@ -37,7 +37,7 @@ import { overrideAcceptedTaskIds, overrideCauseOf } from "../lanes/ledger/overri
 import { mergeObstacles } from "../lanes/mergeObstacle.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import {
-  isVerifyAttempted,
+  latestVerifyOnPin,
   resolveLaneVerifyState,
   trustedDispatchPin,
 } from "../lanes/verifyState.js";
@@ -207,7 +207,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
             onReviewed={(verdict) => {
               const secondsOpen = (Date.now() - openedAt) / 1000;
               const checksRan =
-                agentId !== null && isVerifyAttempted(resolveLaneVerifyState(ops, taskId, agentId));
+                agentId !== null && latestVerifyOnPin(ops, taskId, agentId) !== undefined;
               recordUsageEvent(analyticsEvents.returnReviewed({ verdict, secondsOpen, checksRan }));
             }}
           />

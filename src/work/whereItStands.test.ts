@@ -83,6 +83,13 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "accept",
   ],
   [
+    "a return that brings the first checks",
+    told("returned", { acts: ["checks"] }, { verify: { kind: "never_run", areNew: true } }),
+    "An agent says this is done, and it brings checks, which haven’t run yet.",
+    "Run the checks",
+    "checks",
+  ],
+  [
     "a return whose failed checks run again",
     told("returned", { acts: ["requestChanges", "accept"] }, { verify: { kind: "running" } }),
     "An agent says this is done, and its checks are running.",
@@ -129,18 +136,18 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "merge",
   ],
   [
-    "accepted work with newer commits than its checks saw",
-    told("accepted", { acts: ["checks", "merge"] }, { verify: { kind: "stale" } }),
-    "You accepted this — but its agent has worked on it since the checks ran.",
-    "Run the checks again",
-    "checks",
-  ],
-  [
     "work that was accepted although it broke a path rule",
     told("merged", { acts: [] }, { acceptedWithOverride: true, overrideCause: "scope" }),
     "Accepted with an override — it changed files outside its scope.",
     "",
     "",
+  ],
+  [
+    "accepted work with newer commits than its checks saw",
+    told("accepted", { acts: ["checks", "merge"] }, { verify: { kind: "stale" } }),
+    "You accepted this — but its agent has worked on it since the checks ran.",
+    "Run the checks again",
+    "checks",
   ],
   [
     "accepted work that conflicts",

@@ -360,7 +360,9 @@ function whatChecksSay(verify: VerifyState = { kind: "never_run" }): string {
   switch (verify.kind) {
     case "never_run":
     case "running":
-      return " — but nothing has been verified yet";
+      return "areNew" in verify
+        ? ", and it brings checks, which haven’t run yet"
+        : " — but nothing has been verified yet";
     case "stale":
       return " — but its checks ran on older work";
     case "infra_blocked":

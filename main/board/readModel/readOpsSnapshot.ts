@@ -38,6 +38,7 @@ import { type IngestedBoard, readEventLinesWithIngestion } from "../returns/inge
 import { unfilledReturnsOf } from "../returns/unfilledReturns.js";
 import { takeOverEarlierBoard } from "../whoseBoard.js";
 import { allTimeFactsOf, assignmentFactsOf, reviewFactsOf } from "./chainFacts.js";
+import { withChecksNow } from "./checksInCopies.js";
 import { laneReturnsOf } from "./laneReturns.js";
 import { openLanesOf } from "./openLanes.js";
 import { othersOrdersOf, placesOfOthers, withOthersMarked } from "./othersOrders.js";
@@ -84,9 +85,10 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
   const { assignments, heldLanes } = laneProjectionFromWalk(walk);
   const renamed = await renamedPackets(board, [...assignments, ...heldLanes]);
   const lanes = assignmentFactsOf(walk, renamed);
-  const [accepts, openLaneVerifies, agentList, access] = await Promise.all([
+  const [accepts, openLaneVerifies, openLaneDispatches, agentList, access] = await Promise.all([
     withBranches(allTime, openLanes, { boardFolderPath: board, records: trusted }),
     withNewCommits(openLanes, allTime.acceptedTasks),
+    withChecksNow(board, openLanes.openLaneDispatches),
     started
       ? readAgentList(paths.agentRegistryPath, board)
       : { agents: defaultAgentRegistry(board).agents },
@@ -119,7 +121,7 @@ export async function readOpsSnapshot(boardFolderPath: unknown): Promise<OpsSnap
     changeRequests: withOthersMarked(allTime.changeRequests, others),
     ...accepts,
     ...openLanes,
-    openLaneDispatches: withOthersMarked(openLanes.openLaneDispatches, others),
+    openLaneDispatches: withOthersMarked(openLaneDispatches, others),
     openLaneVerifies,
     latestLaneReturns,
     unfilledReturns: unfilledReturnsOf(tried, { ...lanes, latestLaneReturns }),

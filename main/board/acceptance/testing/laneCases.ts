@@ -52,7 +52,7 @@ export const passed = {
   workspaceClean: true,
   at: "2026-03-02T10:00:00.000Z",
 };
-const returned = (agent: string, type = "agent_signal") => ({
+export const returned = (agent: string, type = "agent_signal") => ({
   id: "s-1",
   type,
   taskId: TASK,
