@@ -130,12 +130,14 @@ export class ClaudeOutput implements OutputReader {
     this.#usage.addResult(event);
     const usage = shown(usageReport(this.#usage.tokens));
     const result = textOrEmpty(event.result);
+    const errors = textsIn(event.errors);
     if (event.is_error) {
-      const reason = [result, ...textsIn(event.errors)].join(" ");
-      return joined([shown(GAVE_UP + onOneLine(reason)), usage]);
+      const reason = onOneLine([result, ...errors].join(" "));
+      return joined([reason === "" ? NOTHING : shown(GAVE_UP + reason), usage]);
     }
     // The result itself repeats a message.
-    return joined([this.#hasSpoken || result === "" ? NOTHING : said(`${result}\n`), usage]);
+    const unsaid = [this.#hasSpoken ? "" : result, ...errors].filter((text) => text !== "");
+    return joined([...unsaid.map((text) => said(`${text}\n`)), usage]);
   }
 }
 

@@ -121,7 +121,7 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   }
   return (
     <div className="stack" data-testid="lane-merge">
-      {diff?.uncommitted && <LeftOut diff={diff} place={place} />}
+      {diff?.uncommitted && <LeftOut {...{ diff, place }} canCommit={!own?.isCommitRefused} />}
       {phase?.kind !== "answered" && diff && <HistoryNotes diff={diff} />}
       {accepted && fate?.kind === "offBranch" && (
         <WayToBranch {...{ accepted, repoPath }} way={fate.way} branch={pin.branch} />
@@ -139,19 +139,30 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   );
 }
 
+interface LeftOutProps {
+  diff: LaneDiff;
+  place: LanePlace;
+  /** Git hasn't refused its agent a commit. */
+  canCommit: boolean;
+}
+
 /** Perhaps the operator has edited it himself while he read it there. */
-function LeftOut({ diff, place }: { diff: LaneDiff; place: LanePlace }) {
+function LeftOut({ diff, place, canCommit }: LeftOutProps) {
   const { uncommittedFiles: files, unpushed } = diff;
   const [request] = useLaneAct("changes", place);
-  if (request) return null;
-  // A submodule's commits have to be pushed first.
-  if (unpushed.length > 0) return <p className="pending">{uncommittedNote}</p>;
   const it = files.length === 1 ? "it" : "them";
   return (
     <p className="pending">
-      {uncommittedNote} That is {namesInWords(files.map(escapedName))}. If you want {it},{" "}
-      <LinkButton onClick={() => askForChanges(place)}>request changes</LinkButton>, and its agent
-      commits {it}.
+      {uncommittedNote} That is {namesInWords(files.map(escapedName))}.
+      {/* A submodule's commits have to be pushed first. */}
+      {canCommit && !request && unpushed.length === 0 && (
+        <>
+          {" "}
+          If you want {it},{" "}
+          <LinkButton onClick={() => askForChanges(place)}>request changes</LinkButton>, and its
+          agent commits {it}.
+        </>
+      )}
     </p>
   );
 }

@@ -132,10 +132,10 @@ export function recordedVerifyState(
   taskId: string,
   agent: string,
 ): VerifyState {
+  if (!ops) return { kind: "no_target", reason: "no_dispatch" };
   const pin = trustedDispatchPin(ops, taskId, agent);
   if (!pin.ok) return { kind: "no_target", reason: pin.reason };
-  const verifies = ops ? verifiesOnPin(ops, taskId, pin.workspacePath) : [];
-  if (!ops) return { kind: "never_run" };
+  const verifies = verifiesOnPin(ops, taskId, pin.workspacePath);
   if (verifies.length === 0) return unchecked(ops, taskId, agent, pin);
   const verify = highestChainPositioned(verifies);
   if (!verify) {

@@ -178,7 +178,7 @@ function currentDispatch(
     refuse(
       assignments.some(({ assignmentId }) => !lanes.dispatches.has(assignmentId))
         ? "the current assignment is awaiting its next dispatch boundary — old dispatches and verifications cannot satisfy the new assignment epoch"
-        : "no chain-validated dispatch pin exists for the current assignment epoch, so there is no trusted sandbox whose checks could count",
+        : NO_COPY,
     );
   }
   if (another) {
@@ -191,6 +191,8 @@ function currentDispatch(
   return { ...dispatch, workspace };
 }
 
+const NO_COPY =
+  "no chain-validated dispatch pin exists for the current assignment epoch, so there is no trusted sandbox whose checks could count";
 const NEVER_CHECKED = "no verification has been recorded for the dispatched sandbox";
 const ZERO_CHECKS = "the exam ran zero checks — nothing was executed";
 const OUT_OF_SCOPE = "checks passed but the work violated the scope policy";
@@ -198,6 +200,7 @@ const CHECKED_BEFORE =
   "the newest verification predates the newest dispatch for this lane - re-run the checks";
 
 const NO_CHECKS_RAN: ReadonlySet<unknown> = new Set([
+  NO_COPY,
   NEVER_CHECKED,
   ZERO_CHECKS,
   noChecksReason({ startedWithoutChecks: true }),

@@ -53,6 +53,14 @@ test.each<[what: string, records: (pin: DispatchPin) => object[], page: string, 
   ],
   ["waiting for a review", (pin) => [{ ...armed, pin }, returned("codex")], "never_run"],
   [
+    "returned where path rules are still to be compared",
+    (pin) => [
+      dispatch({ pin: { ...pin, policyConfig: { present: true, sha256: "" } } }),
+      returned("codex"),
+    ],
+    "never_run",
+  ],
+  [
     "started with checks, which its agent deleted",
     (pin) => [
       dispatch({ pin: { ...pin, verifyConfig: { present: true, sha256: "" } } }),

@@ -45,6 +45,7 @@ import { eventPathOf } from "../../record/headRecords.js";
 import { laneNameOf } from "../../repository/copyPlaces.js";
 import { orNull } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
+import { commitAt } from "../../repository/git/headCommit.js";
 import { namesIn } from "../../repository/git/lists.js";
 import { tryGit } from "../../repository/git/runner.js";
 import { knowRepository, whyNotLookedAt } from "../../repository/knownRepositories.js";
@@ -86,7 +87,7 @@ export interface MadeCopy {
 /** A copy with the exam by which the work will be judged. */
 interface BoundCopy {
   briefed: BriefedCopy;
-  /** The agents that had the task before, as far as git still has their copies. */
+  /** The agents that had the task before, as far as git still has their work. */
   former: readonly FormerAssignee[];
   pin: DispatchPin;
   /** A problem that didn't prevent the copy. */
@@ -262,7 +263,7 @@ export async function bindAgentCopy(
   const { workspace, hookFailure } = prepared;
   await claimCopy(found.sandboxWorkspace, boardFolderPath, prepared);
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
-  const former = await withPresentCopies(formerAgents, prepared.repo, boardFolderPath);
+  const former = await withPresentWork(formerAgents, prepared.repo, boardFolderPath);
   const apart = conflict?.replacedStart;
   const pin = {
     ...{ ...exam, ...laterChecks?.exam },
@@ -289,22 +290,26 @@ export async function bindAgentCopy(
 }
 
 /**
- * Those whose copy git lists for the repository, and no other board has taken over. Others may have
- * written its place into the record, so the agent gets git's words for it.
+ * Those whose copy, or at least its branch, is still in the repository, and wasn't taken over by another
+ * board. Others may have written its place into the record, so the agent gets git's words for it.
  */
-async function withPresentCopies(
+async function withPresentWork(
   agents: readonly FormerAssignee[],
   repo: string,
   boardFolderPath: string,
 ): Promise<FormerAssignee[]> {
   const present: FormerAssignee[] = [];
   for (const former of agents) {
-    const { formerAgent, taskId, branch, workspace = "" } = former;
+    const { workspace = "", ...known } = former;
+    const { formerAgent, taskId, branch } = known;
     const name = laneNameOf(workspace, formerAgent, taskId);
     if (name === null || branch !== laneBranch(formerAgent, name)) continue;
     const listed = await findRegistration(repo, workspace).catch(() => undefined);
-    if (!listed || listed.prunable || (await otherHolderOf(listed.path, boardFolderPath))) continue;
-    present.push({ ...former, workspace: listed.path });
+    if (!listed || listed.prunable) {
+      if (orNull(await commitAt(repo, `refs/heads/${branch}`))) present.push(known);
+    } else if (!(await otherHolderOf(listed.path, boardFolderPath))) {
+      present.push({ ...known, workspace: listed.path });
+    }
   }
   return present;
 }

@@ -261,10 +261,12 @@ function formerLines({ former = [] }: BriefInput): string[] {
   return [
     "## Who Had This Task Before",
     "",
-    ...former.map(
-      ({ formerAgent, workspace, branch }) =>
-        `${field(formerAgent)} had this task before you. Whatever it did lies in ${workspace}, on the branch ${branch}, and may be uncommitted.`,
-    ),
+    ...former.map(({ formerAgent, workspace, branch }) => {
+      const work = workspace
+        ? `Whatever it did lies in ${workspace}, on the branch ${branch}, and may be uncommitted.`
+        : `What it committed lies on the branch ${branch}.`;
+      return `${field(formerAgent)} had this task before you. ${work}`;
+    }),
     "Unless you did so before, look there first and take over what is good, but change nothing there.",
     `Why the operator gave the task to you: “${quoted(last.reason)}”`,
     "",

@@ -428,7 +428,7 @@ test("a lane that is held or was moved away gets no dispatch", async () => {
   );
 });
 
-test("an agent is led to the copy of the one from which it got the task, while git has that", async () => {
+test("an agent is led to the work of the one from which it got the task, as far as git has it", async () => {
   const { shop, copy, dispatch, records, request } = await makeReturnedWork();
   // Whoever can write to the board could have recorded this.
   const [began] = await records();
@@ -455,12 +455,19 @@ test("an agent is led to the copy of the one from which it got the task, while g
     const brief = await readFile((await dispatch({ agent: "Codex" })).inboxPath, "utf8");
     expect(brief).not.toContain("Push at once.");
     const { mayRead } = membersOf((await records()).at(-1)?.pin);
-    return { isLed: brief.includes(`lies in ${copy.top}, on the branch ${lane.branch},`), mayRead };
+    const [, way] = /^claude had this task before you\. (.*)$/m.exec(brief) ?? [];
+    return { way, mayRead };
   };
-  expect(await start()).toEqual({ isLed: true, mayRead: [copy.top] });
+  expect(await start()).toEqual({
+    way: `Whatever it did lies in ${copy.top}, on the branch ${lane.branch}, and may be uncommitted.`,
+    mayRead: [copy.top],
+  });
   shop.git("worktree", "remove", copy.top);
   mkdirSync(copy.top);
-  expect(await start()).toEqual({ isLed: false, mayRead: undefined });
+  const way = `What it committed lies on the branch ${lane.branch}.`;
+  expect(await start()).toEqual({ way, mayRead: [] });
+  shop.git("branch", "--delete", "--force", lane.branch);
+  expect(await start()).toEqual({ way: undefined, mayRead: undefined });
 });
 
 test("others can write to the board while the copy is made, and their changes count", async () => {

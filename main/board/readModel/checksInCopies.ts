@@ -4,7 +4,10 @@ import { examFilePath } from "../../copies/examFiles.js";
 import { pathPresent } from "../../platform/wholeFiles.js";
 import { mayLookAt } from "../../record/ownOrders.js";
 
-/** Tells of lanes that began without checks whether there are any to run now. */
+/**
+ * Tells of lanes that began without checks whether there are any to run now. Not where the repository
+ * has path rules, since only a run compares the work with them.
+ */
 export function withChecksNow(
   boardFolderPath: string,
   dispatches: readonly RecentDispatch[],
@@ -12,7 +15,9 @@ export function withChecksNow(
   return Promise.all(
     dispatches.map(async (dispatch) => {
       const copy = textOrAbsent(dispatch.pin?.sandboxWorkspace);
-      const hadNone = membersOf(dispatch.pin?.verifyConfig).present === false;
+      const hadNone = [dispatch.pin?.verifyConfig, dispatch.pin?.policyConfig].every(
+        (file) => membersOf(file).present === false,
+      );
       if (!copy || !hadNone || !mayLookAt(boardFolderPath, copy)) return dispatch;
       if (!(await pathPresent(copy))) return dispatch;
       return { ...dispatch, hasChecksNow: await pathPresent(examFilePath(copy, "verify.json")) };

@@ -39,7 +39,9 @@ export function useAgentsReport({ lane, packet, project }: Question) {
   });
   const said = useSaidWords(lane);
   const isTask = file.path === packet.filePath;
-  const report = isTask ? wordsInTask(packet.rawMarkdown) : (file.body?.trim() ?? "");
+  const body = file.body?.trim() ?? "";
+  // Some agents write their report further up in the task's file.
+  const report = isTask ? wordsInTask(packet.rawMarkdown) || (said ? "" : body) : body;
   return { returned, file, report, said: report ? "" : said };
 }
 

@@ -33,9 +33,9 @@ export function wordsBesideReturn(words: string): string {
   return words.replace(RETURN, "").trim();
 }
 
-/** What an agent wrote into the file of its task: the newest words below a start. */
+/** What an agent wrote into the file of its task: what stands below the newest start that it answered. */
 export function wordsInTask(packet: string): string {
   const [, ...sinceStarts] = packet.split(/^action=dispatch$/m);
-  const words = sinceStarts.map((text) => wordsBesideReturn(text.slice(text.indexOf("\n```") + 4)));
-  return words.findLast(Boolean) ?? "";
+  const answers = sinceStarts.map((text) => text.slice(text.indexOf("\n```") + 4).trim());
+  return wordsBesideReturn(answers.findLast(Boolean) ?? "");
 }
