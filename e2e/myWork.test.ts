@@ -577,6 +577,22 @@ test("starts a returned task with the new agent after it was reassigned", async 
   await page.getByText("All selected agents returned · 0/1 verified").first().waitFor();
 });
 
+test("a request that wasn't sent before a reassignment hides no start when the task comes back", async () => {
+  await agentReturns("REVIEW_READY", "Sorted upwards.");
+  const { page, drawer, press } = await runInDrawer();
+  await press("Request changes");
+  await page.keyboard.type("Downwards.");
+  for (const agent of ["Claude Code", "Codex"]) {
+    await press("REASSIGN");
+    const question = page.getByRole("dialog", { name: "Reassign this lane?" });
+    await choose(question.getByRole("combobox"), new RegExp(`^${agent}`));
+    await question.getByLabel("Typed operator reason").fill("Go on.");
+    await question.getByRole("button", { name: "Record REASSIGN" }).click();
+    await drawer.getByText(`${agent} hasn’t started it yet`).waitFor();
+  }
+  await drawer.getByRole("button", { name: /^Start this task → Codex/ }).waitFor();
+});
+
 test("changes the open task with the arrow keys, and returns to its row with Escape", async () => {
   const app = await startOnBoard(async (begun) => {
     await begun.ask("scanBoardFolder", board, { connect: true });

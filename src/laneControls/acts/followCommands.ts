@@ -13,7 +13,7 @@ import { plainErrorText } from "../../lib/errorTexts.js";
 import type { LaneAct } from "./actProgress.js";
 import type { CommandPhase } from "./commandLane.js";
 import type { HoldPhase } from "./holdLane.js";
-import { type LanePlace, laneAct, placesOfActs } from "./laneActs.js";
+import { closeOtherForms, type LanePlace, laneAct, placesOfActs } from "./laneActs.js";
 import { changeDialog, type LaneDialog, openDialog } from "./laneDialog.js";
 import { laneDrafts } from "./laneDraftForms.js";
 
@@ -34,7 +34,10 @@ export function followCommands(): void {
     const act = laneAct("command", place);
     const phase = act.phase();
     if (phase?.kind !== "recorded") findUncertain(act, ops);
-    else if (isShown(phase, place, ops)) act.set(undefined);
+    else if (isShown(phase, place, ops)) {
+      act.set(undefined);
+      if (phase.intent === "reassign") closeOtherForms(phase.intent, place);
+    }
   }
   const dialog = openDialog();
   const problem = dialog && !dialog.isSending && movedText(dialog, ops);

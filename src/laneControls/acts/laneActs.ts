@@ -123,7 +123,10 @@ export function placesOfActs(name: LaneActName, boardFolderPath: string): readon
 }
 
 /** The operator's decision on a lane's return has been recorded, so no other one is open on it. */
-export function closeOtherForms(recorded: "accept" | "changes", place: LanePlace): void {
+export function closeOtherForms(
+  recorded: "accept" | "changes" | "reassign",
+  place: LanePlace,
+): void {
   for (const name of ["accept", "changes", "merge"] as const) {
     if (name !== recorded) laneAct(name, place).set(undefined);
   }
