@@ -96,7 +96,7 @@ test("work counts as merged only if git or the record says so, not by the packet
 
 test("only the branch that the question names receives the merge", async () => {
   vi.stubGlobal("tavrin", { laneDiff: diffReturnedCopy, promoteLane: promoteLaneBranch });
-  const { request, shop } = await makeReturnedWork();
+  const { request, shop, copy } = await makeReturnedWork();
   const { boardFolderPath } = request;
   await verifyReturnedPacket(request);
   await appendPacketEvent({ ...request, agentId: "claude", verdict: "Good.", action: "accept" });
@@ -123,6 +123,17 @@ test("only the branch that the question names receives the merge", async () => {
   press("Merge now");
   await screen.findByText(/^Landed cv\/claude\/.* → main/);
   expect(shop.git("log", "-1", "--format=%s", "release/1.0")).toBe("A change");
+
+  // What he had improved in the copy isn't forgotten when he comes back.
+  cleanup();
+  laneAct("merge", { ...request, taskId: TASK, lane: `claude::${TASK}` }).set(undefined);
+  copy.write({ "README.md": "Good day\n" });
+  const after = await readWholeBoard(boardFolderPath);
+  const merged = standingOnBoard({ ops: after, taskId: TASK, state: "AUDITED", runs: [] });
+  const props = { ...lane, ops: after, boardFolderPath, standing: merged };
+  render(<MergeAccepted {...props} onPromoted={() => {}} />);
+  screen.getByText(/^Landed — the work of/);
+  await screen.findByText(/A merge leaves them out\. That is README\.md\. If you want it,/);
 });
 
 test("the operator himself says that his branch has work which git can't find there", async () => {

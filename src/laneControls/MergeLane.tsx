@@ -60,11 +60,26 @@ export function MergeLane({ standing, ...lane }: LaneProps) {
   if (own && lacksCommit(own)) return <p className="pending">{uncommittedNote}</p>;
   if (own?.stage !== "merged" || isTold) return <Merge own={own} {...lane} />;
   if (!recorded) return <FinishedWork {...{ ops, taskId }} />;
-  const agent = nameOnBoard(agentId, ops.agents);
+  return <Landed own={own} at={recorded.at} {...lane} />;
+}
+
+interface LandedProps extends Omit<LaneProps, "standing"> {
+  own: LaneStanding;
+  at: string;
+}
+
+function Landed({ own, at, ops, ...lane }: LandedProps) {
+  const { boardFolderPath, taskId, agentId } = lane;
+  const { value: diff } = useLaneDiff({ ops, ...lane });
+  const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
   return (
-    <p className="verified">
-      Landed — the work of {agent} was merged {timeAgo(recorded.at, Date.now())} · chain-recorded
-    </p>
+    <div className="stack">
+      <p className="verified">
+        Landed — the work of {nameOnBoard(agentId, ops.agents)} was merged {timeAgo(at, Date.now())}{" "}
+        · chain-recorded
+      </p>
+      {diff?.uncommitted && <LeftOut {...{ diff, place }} canCommit={!own.isCommitRefused} />}
+    </div>
   );
 }
 
