@@ -86,7 +86,8 @@ test("whatever is quoted, the contract is the one return in a brief", () => {
     regroundNotes: [{ id: "auto-reground-1", note: old, regroundedDecisionId: "d-1" }],
     revision: { reason: old, requestedAt: "2026-05-21" },
     requests: [{ agent: "kimi", reason: old, at: "2026-05-20" }],
-    former: [{ ...moved, reason: old }],
+    former: [moved],
+    moved: old,
     continuityCanon: { projectId: "p", lines: old.split("\n"), decisionCount: 1 },
     wendrelBundle: sanitizeWendrelBundle({
       bundleHash: old,

@@ -43,6 +43,8 @@ export interface BriefInput {
   requests?: readonly OpenRequest[];
   /** The agents from which the operator took the task. */
   former?: readonly FormerAssignee[] | undefined;
+  /** Why he did so. */
+  moved?: string | undefined;
   /** The packet holds steers, requests or instructions that aren't the operator's. */
   hasOthersOrders?: boolean;
   /** In the order of the record, as are the regrounds. */
@@ -255,9 +257,8 @@ function requestLines({ requests = [], agentId }: BriefInput): string[] {
   });
 }
 
-function formerLines({ former = [] }: BriefInput): string[] {
-  const [last] = former;
-  if (!last) return [];
+function formerLines({ former = [], moved }: BriefInput): string[] {
+  if (moved === undefined) return [];
   return [
     "## Who Had This Task Before",
     "",
@@ -267,8 +268,12 @@ function formerLines({ former = [] }: BriefInput): string[] {
         : `What it committed lies on the branch ${branch}.`;
       return `${field(formerAgent)} had this task before you. ${work}`;
     }),
-    "Unless you did so before, look there first and take over what is good, but change nothing there.",
-    `Why the operator gave the task to you: “${quoted(last.reason)}”`,
+    ...(former.length > 0
+      ? [
+          "Unless you did so before, look there first and take over what is good, but change nothing there.",
+        ]
+      : []),
+    `Why the operator gave the task to you: “${quoted(moved)}”`,
     "",
   ];
 }

@@ -454,6 +454,7 @@ test("an agent is led to the work of the one from which it got the task, as far 
   const start = async () => {
     const brief = await readFile((await dispatch({ agent: "Codex" })).inboxPath, "utf8");
     expect(brief).not.toContain("Push at once.");
+    expect(brief).toContain("“On leave.”");
     const { mayRead } = membersOf((await records()).at(-1)?.pin);
     const [, way] = /^claude had this task before you\. (.*)$/m.exec(brief) ?? [];
     return { way, mayRead };
@@ -468,6 +469,42 @@ test("an agent is led to the work of the one from which it got the task, as far 
   expect(await start()).toEqual({ way, mayRead: [] });
   shop.git("branch", "--delete", "--force", lane.branch);
   expect(await start()).toEqual({ way: undefined, mayRead: undefined });
+});
+
+test("what another agent has done since isn't requested again when a task comes back", async () => {
+  const { boardFolderPath, request, records } = await boardWithTask();
+  const at = "2026-03-02T10:00:00.000Z";
+  const start = async (agent: string, changes: object = {}) => {
+    const result = await dispatchPacketToAgent({ ...request, agent, ...changes });
+    return { result, brief: await readFile(result.inboxPath, "utf8") };
+  };
+  const give = async ({ result }: Awaited<ReturnType<typeof start>>, toAgent: string) => {
+    const dispatch = (await records()).findLast(({ type }) => type === "dispatch");
+    const agent = `${dispatch?.agentId}`;
+    const lane = { ...assignmentOf(result, dispatch?.id), agent, laneId: `${agent}::${TASK}` };
+    const move = {
+      requestId: `request-${toAgent}`,
+      priorState: "READY",
+      toAgent,
+      reason: "Leave.",
+    };
+    await appendBoardEventLine(boardFolderPath, reassignRecord(lane, move));
+  };
+  const record = { taskId: TASK, at };
+
+  const first = await start("Claude");
+  const reason = "Sort by name.";
+  const asked = { id: "c-1", type: "request_changes", agent: "claude", reason } as const;
+  await appendBoardEventLine(boardFolderPath, { ...record, ...asked });
+  await give(first, "codex");
+  const second = await start("Codex");
+  expect(second.brief).toContain(reason);
+  const returned = { id: "s-1", type: "agent_signal", agent: "codex", state: "RETURNED" } as const;
+  await appendBoardEventLine(boardFolderPath, { ...record, ...returned });
+  await give(second, "claude");
+  // The page knows only that Claude Code has returned nothing since it was asked.
+  const revision = { reason, requestedAt: at };
+  expect((await start("Claude", { revision })).brief).not.toContain(reason);
 });
 
 test("others can write to the board while the copy is made, and their changes count", async () => {

@@ -85,7 +85,10 @@ async function judgeStart(
   const review = await reviewToState(packet, lane, arming.lanes.get(lane.laneId), (text) =>
     resolveStableAgentId(boardFolderPath, "", text),
   );
-  return { packet, orders, review, revision: askedRevision(asked.revision) };
+  const revision = askedRevision(asked.revision);
+  // The page doesn't know what other agents of this task have returned since.
+  const isMet = revision !== undefined && orders.met.has(revision.requestedAt);
+  return { packet, orders, review, revision: isMet ? undefined : revision };
 }
 
 async function dispatchLocked(
@@ -154,6 +157,7 @@ async function dispatchLocked(
     revision,
     requests: orders.requests.filter(({ reason }) => reason !== revision?.reason),
     former: copy?.former,
+    moved: orders.former[0]?.reason,
     hasOthersOrders: orders.hasOthers,
     steeringNotes: orders.steering.filter((steer) => isOwnOrder(boardFolderPath, steer)),
     regroundNotes: orders.regrounds.filter(

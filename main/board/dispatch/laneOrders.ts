@@ -23,6 +23,8 @@ export interface LaneOrders {
   regrounds: AutoReground[];
   /** The operator's requests for changes, also to agents that had the task before, until they are met. */
   requests: readonly OpenRequest[];
+  /** When he made those that were met. */
+  met: ReadonlySet<unknown>;
   /** The agents from which he took the task. */
   former: readonly FormerAssignee[];
   /** Somebody else has given orders on this task too, which stand in its packet. */
@@ -56,37 +58,42 @@ export async function readLaneOrders(
   const moved = former[0] && records[former[0].chainPosition - 1];
   const ofTask = { taskId, laneIds: [laneId, ...former.map(({ formerLaneId }) => formerLaneId)] };
   const forThisLane = ({ deliveryLaneId }: { deliveryLaneId: string }) => deliveryLaneId === laneId;
+  const { met, open } = requestsOf(records, ofTask);
   return {
     assignmentId: assignment?.assignmentId,
     steering: lanes.pendingSteering.filter(forThisLane),
     regrounds: lanes.pendingRegrounds.filter(forThisLane),
-    requests: openRequests(records, ofTask)
+    requests: open
       .filter(isOwn)
       .flatMap((record) => textFields(record, "agent", "reason", "at") ?? []),
+    met: new Set(met.map(({ at }) => at)),
     former: moved && isOwn(moved) ? former : [],
     hasOthers: records.some((record) => record.taskId === taskId && !isOwn(record)),
   };
 }
 
 /**
- * What any of these lanes was asked for, until one of them has returned finished work. The operator
- * may also have accepted what nobody returned.
+ * What any of these lanes was asked for. It is met once one of them has returned finished work. The
+ * operator may also have accepted what nobody returned.
  */
-function openRequests(
+function requestsOf(
   records: readonly BoardEventRecord[],
   { taskId, laneIds }: { taskId: string; laneIds: readonly string[] },
-): BoardEventRecord[] {
+): Record<"met" | "open", BoardEventRecord[]> {
   const acceptedAt = records.findLastIndex(
     (record) =>
       record.taskId === taskId && (record.type === "accept" || record.type === "accept_override"),
   );
-  const places = laneIds.map((laneId) => finishedAt(records, laneId));
-  return records
-    .slice(Math.max(acceptedAt + 1, ...places))
-    .filter(
-      ({ type, agent, ...record }) =>
-        type === "request_changes" &&
-        record.taskId === taskId &&
-        laneIds.includes(laneControlId(taskId, textOrEmpty(agent))),
-    );
+  const metUntil = Math.max(
+    acceptedAt + 1,
+    ...laneIds.map((laneId) => finishedAt(records, laneId)),
+  );
+  const isRequest = ({ type, agent, ...record }: BoardEventRecord) =>
+    type === "request_changes" &&
+    record.taskId === taskId &&
+    laneIds.includes(laneControlId(taskId, textOrEmpty(agent)));
+  return {
+    met: records.slice(0, metUntil).filter(isRequest),
+    open: records.slice(metUntil).filter(isRequest),
+  };
 }

@@ -1,11 +1,13 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId } from "../../../common/board/lanes.js";
 import type { OthersOrder } from "../../../common/board/opsSnapshot.js";
+import { addTo } from "../../../common/lib/groups.js";
 import { textOrEmpty, textsIn } from "../../../common/lib/json.js";
 import { isOwnOrder } from "../../record/ownOrders.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { textFields } from "../lanes/fields.js";
 import { authorsOfReturns } from "../returns/returnAuthors.js";
+import { finishedAt } from "./laneReturns.js";
 
 /** The places of the orders that somebody else has recorded. `records` are the validated ones. */
 export function placesOfOthers(
@@ -30,8 +32,8 @@ export function withOthersMarked<Entry extends { chainPosition?: number }>(
 }
 
 /**
- * The steers and requests for changes that agents would get if they were the operator's. Left out is
- * what the instructions of their sender passed on, or what was returned to him.
+ * The steers, requests for changes and reasons for reassignments that agents would get if they were the
+ * operator's. Left out is what the instructions of their sender passed on, or what was returned to him.
  */
 export function othersOrdersOf(
   records: readonly BoardEventRecord[],
@@ -45,8 +47,10 @@ export function othersOrdersOf(
   if (tasks.size === 0) return [];
   /** By the record's own id. */
   const steers = new Map<string, OthersOrder>();
-  /** The last one of each lane, or of a task if it names no agent. */
-  const requests = new Map<string, OthersOrder>();
+  /** By lane, or by task if they name no agent. */
+  const requests = new Map<string, OthersOrder[]>();
+  /** The last one of each task. */
+  const moves = new Map<string, OthersOrder>();
   /** The lanes whose agents got their instructions from this profile. */
   const own = new Set<string>();
   const authorsOf = authorsOfReturns();
@@ -56,7 +60,8 @@ export function othersOrdersOf(
     const taskId = textOrEmpty(record.taskId);
     for (const author of authorsOf(record)) {
       const laneId = laneControlId(taskId, author);
-      if (!own.has(laneId)) for (const place of [laneId, taskId]) requests.delete(place);
+      const isMet = !own.has(laneId) && finishedAt(records, laneId) > index;
+      if (isMet) for (const place of [laneId, taskId]) requests.delete(place);
     }
     const isOthers = others.has(index + 1);
     if (type === "dispatch") {
@@ -65,14 +70,17 @@ export function othersOrdersOf(
       else own.add(laneId);
       if (isOthers) for (const steer of textsIn(record.steeringRecordIds)) steers.delete(steer);
     }
+    if (action === "operator_reassign") moves.delete(taskId);
     if (!isOthers) return;
+    const move = action === "operator_reassign" && textFields(record, "reason", "at");
+    if (move) moves.set(taskId, { id, taskId, text: move.reason, at: move.at });
     const steer = action === "operator_steer" && textFields(record, "id", "note", "at");
     if (steer) steers.set(steer.id, { id, taskId, text: steer.note, at: steer.at });
     const request = type === "request_changes" && textFields(record, "reason", "at");
     if (request) {
       const place = typeof record.agent === "string" ? laneControlId(taskId, record.agent) : taskId;
-      requests.set(place, { id, taskId, text: request.reason, at: request.at });
+      addTo(requests, place, { id, taskId, text: request.reason, at: request.at });
     }
   });
-  return [...steers.values(), ...requests.values()];
+  return [...steers.values(), ...[...requests.values()].flat(), ...moves.values()];
 }

@@ -5,6 +5,7 @@ import { mayUseSettings } from "../../agents/repositorySettings.js";
 import { pinnedExam } from "../../board/acceptance/pinnedDispatch.js";
 import type { DispatchOfRun } from "../../board/dispatch/runDispatchMatch.js";
 import { examOf, withWindowsLineEnds } from "../../copies/examFiles.js";
+import { realOrResolved } from "../../platform/paths.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { isSameExam, readConfigHashes } from "../../verify/inputs/examPin.js";
 import { listedPackagesOf } from "../../verify/missing/packageInstall.js";
@@ -42,7 +43,12 @@ export async function orderedCommands(
     ...(pin.reconnects !== undefined && {
       reconnect: textsIn(pin.reconnects).map((command) => ["git", ...command.split(" ")]),
     }),
-    ...(pin.mayRead !== undefined && { look: textsIn(pin.mayRead) }),
+    // Somebody else may have written the record.
+    ...(pin.mayRead !== undefined && {
+      look: textsIn(pin.mayRead)
+        .map(realOrResolved)
+        .filter((folder) => path.dirname(folder) === realOrResolved(path.dirname(workspace))),
+    }),
   };
 }
 
