@@ -324,7 +324,7 @@ test("of two starts of a lane at the same moment one lands", async () => {
   expect(await records()).toHaveLength(2);
 });
 
-test("steers go out with the next dispatch, and only with that one", async () => {
+test("steers go out with the next dispatch, and later ones repeat them until work comes back", async () => {
   const { boardFolderPath, request, records } = await boardWithTask();
   const first = await dispatchPacketToAgent(request);
   const assignment = assignmentOf(first, (await records())[0]?.id);
@@ -337,13 +337,20 @@ test("steers go out with the next dispatch, and only with that one", async () =>
   const brief = await readFile(second.inboxPath, "utf8");
   expect(brief.indexOf("Keep the names.")).toBeLessThan(brief.indexOf("And the order."));
   const third = await dispatchPacketToAgent(request);
-  expect(await readFile(third.inboxPath, "utf8")).not.toContain("STEER");
+  const again = await readFile(third.inboxPath, "utf8");
+  expect(again).not.toContain("STEER");
+  expect(again).toMatch(/## Changes Requested from you\n[^#]*\nKeep the names\./);
   const dispatches = (await records()).filter(({ type }) => type === "dispatch");
   expect(dispatches.map(({ steeringRecordIds }) => steeringRecordIds)).toEqual([
     undefined,
     steers.map(({ id }) => id),
     undefined,
   ]);
+  const returned = { id: "s-1", type: "agent_signal", agent: "claude", state: "RETURNED" } as const;
+  const at = new Date().toISOString();
+  await appendBoardEventLine(boardFolderPath, { taskId: TASK, at, ...returned });
+  const fourth = await dispatchPacketToAgent(request);
+  expect(await readFile(fourth.inboxPath, "utf8")).not.toContain("Keep the names.");
   expect((await heldLanesFromEventPath(eventPathOf(boardFolderPath))).integrity).toBe("verified");
 });
 

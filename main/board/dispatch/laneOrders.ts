@@ -21,7 +21,10 @@ export interface LaneOrders {
   assignmentId: string | undefined;
   steering: SteerCommand[];
   regrounds: AutoReground[];
-  /** The operator's requests for changes, also to agents that had the task before, until they are met. */
+  /**
+   * What the operator has asked for, also of agents that had the task before, until it is met: his
+   * requests for changes, and notes that have gone out already.
+   */
   requests: readonly OpenRequest[];
   /** When he made those that were met. */
   met: ReadonlySet<unknown>;
@@ -57,6 +60,7 @@ export async function readLaneOrders(
   const former = lanes.formerAssignees.filter(({ assignedLaneId }) => assignedLaneId === laneId);
   const moved = former[0] && records[former[0].chainPosition - 1];
   const ofTask = { taskId, laneIds: [laneId, ...former.map(({ formerLaneId }) => formerLaneId)] };
+  const pending = new Set<unknown>(lanes.pendingSteering.map(({ id }) => id));
   const forThisLane = ({ deliveryLaneId }: { deliveryLaneId: string }) => deliveryLaneId === laneId;
   const { met, open } = requestsOf(records, ofTask);
   return {
@@ -64,8 +68,8 @@ export async function readLaneOrders(
     steering: lanes.pendingSteering.filter(forThisLane),
     regrounds: lanes.pendingRegrounds.filter(forThisLane),
     requests: open
-      .filter(isOwn)
-      .flatMap((record) => textFields(record, "agent", "reason", "at") ?? []),
+      .filter((record) => isOwn(record) && !pending.has(record.id))
+      .flatMap((record) => requestIn(record) ?? []),
     met: new Set(met.map(({ at }) => at)),
     former: moved && isOwn(moved) ? former : [],
     hasOthers: records.some((record) => record.taskId === taskId && !isOwn(record)),
@@ -88,12 +92,17 @@ function requestsOf(
     acceptedAt + 1,
     ...laneIds.map((laneId) => finishedAt(records, laneId)),
   );
-  const isRequest = ({ type, agent, ...record }: BoardEventRecord) =>
-    type === "request_changes" &&
+  const isRequest = ({ type, action, agent, ...record }: BoardEventRecord) =>
+    (type === "request_changes" || action === "operator_steer") &&
     record.taskId === taskId &&
     laneIds.includes(laneControlId(taskId, textOrEmpty(agent)));
   return {
     met: records.slice(0, metUntil).filter(isRequest),
     open: records.slice(metUntil).filter(isRequest),
   };
+}
+
+function requestIn(record: BoardEventRecord): OpenRequest | undefined {
+  const steer = textFields(record, "agent", "note", "at");
+  return steer ? { ...steer, reason: steer.note } : textFields(record, "agent", "reason", "at");
 }

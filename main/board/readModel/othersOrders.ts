@@ -33,7 +33,7 @@ export function withOthersMarked<Entry extends { chainPosition?: number }>(
 
 /**
  * The steers, requests for changes and reasons for reassignments that agents would get if they were the
- * operator's. Left out is what the instructions of their sender passed on, or what was returned to him.
+ * operator's. Left out is what was returned to their sender.
  */
 export function othersOrdersOf(
   records: readonly BoardEventRecord[],
@@ -45,9 +45,9 @@ export function othersOrdersOf(
     if (record?.type !== "dispatch") tasks.add(record?.taskId);
   }
   if (tasks.size === 0) return [];
-  /** By the record's own id. */
+  /** Those that haven't gone out, by the record's own id. */
   const steers = new Map<string, OthersOrder>();
-  /** By lane, or by task if they name no agent. */
+  /** With steers that have gone out. By lane, or by task if they name no agent. */
   const requests = new Map<string, OthersOrder[]>();
   /** The last one of each task. */
   const moves = new Map<string, OthersOrder>();
@@ -68,7 +68,11 @@ export function othersOrdersOf(
       const laneId = laneControlId(taskId, dispatchedAgent(record));
       if (isOthers) own.delete(laneId);
       else own.add(laneId);
-      if (isOthers) for (const steer of textsIn(record.steeringRecordIds)) steers.delete(steer);
+      for (const id of isOthers ? textsIn(record.steeringRecordIds) : []) {
+        const steer = steers.get(id);
+        if (steer) addTo(requests, laneId, steer);
+        steers.delete(id);
+      }
     }
     if (action === "operator_reassign") moves.delete(taskId);
     if (!isOthers) return;
