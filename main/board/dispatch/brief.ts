@@ -102,10 +102,11 @@ export function buildDispatchMarkdown(input: BriefInput): string {
     ...headerLines(input),
     ...taskLines(input),
     ...instructionLines(input),
+    // What is newer stands below.
+    ...requestLines(input),
     ...steeringLines(input),
     ...regroundLines(input),
     ...revisionLines(input),
-    ...requestLines(input),
     ...buildCanonSection(input.continuityCanon),
     ...workspaceLines(input),
     ...formerLines(input),
@@ -241,15 +242,17 @@ function revisionLines({ revision, copy }: BriefInput): string[] {
 }
 
 function requestLines({ requests = [], agentId }: BriefInput): string[] {
-  return requests.flatMap(({ agent, reason, at }) => {
+  return requests.flatMap(({ agent, reason, at, isNote }) => {
     const [whom, moved, whose] =
       agent === agentId
         ? ["you", "", "your"]
         : [field(agent), ", and then gave the task to you", "its"];
     return [
-      `## Changes Requested from ${whom}`,
+      isNote ? `## Earlier Note to ${whom}` : `## Changes Requested from ${whom}`,
       "",
-      `The operator asked ${whom} for this on ${field(at)}${moved}. Do what ${whose} work lacks of it:`,
+      isNote
+        ? `The operator told ${whom} this on ${field(at)}. It may answer a question of that time, and what is newer counts first:`
+        : `The operator asked ${whom} for this on ${field(at)}${moved}. Do what ${whose} work lacks of it:`,
       "",
       quoted(reason),
       "",

@@ -339,7 +339,7 @@ test("steers go out with the next dispatch, and later ones repeat them until wor
   const third = await dispatchPacketToAgent(request);
   const again = await readFile(third.inboxPath, "utf8");
   expect(again).not.toContain("STEER");
-  expect(again).toMatch(/## Changes Requested from you\n[^#]*\nKeep the names\./);
+  expect(again).toMatch(/## Earlier Note to you\n[^#]*\nKeep the names\./);
   const dispatches = (await records()).filter(({ type }) => type === "dispatch");
   expect(dispatches.map(({ steeringRecordIds }) => steeringRecordIds)).toEqual([
     undefined,
@@ -507,7 +507,13 @@ test("what another agent has done since isn't requested again when a task comes 
   const second = await start("Codex");
   expect(second.brief).toContain(reason);
   const returned = { id: "s-1", type: "agent_signal", agent: "codex", state: "RETURNED" } as const;
+  const again = { ...asked, id: "c-2", agent: "codex", reason: "And by age." };
   await appendBoardEventLine(boardFolderPath, { ...record, ...returned });
+  // An agent that has lost the task returns all the same.
+  await appendBoardEventLine(boardFolderPath, { ...record, ...again });
+  await appendBoardEventLine(boardFolderPath, { ...record, ...returned, agent: "claude" });
+  expect((await start("Codex")).brief).toContain(again.reason);
+  await appendBoardEventLine(boardFolderPath, { ...record, ...returned, id: "s-3" });
   await give(second, "claude");
   // The page knows only that Claude Code has returned nothing since it was asked.
   const revision = { reason, requestedAt: at };

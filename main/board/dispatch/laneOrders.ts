@@ -39,6 +39,8 @@ export interface OpenRequest {
   agent: string;
   /** Word for word. */
   reason: string;
+  /** A note, which may have answered a question. */
+  isNote?: true;
   at: string;
 }
 
@@ -59,10 +61,9 @@ export async function readLaneOrders(
   const isOwn = (record: BoardEventRecord) => isOwnOrder(boardFolderPath, record);
   const former = lanes.formerAssignees.filter(({ assignedLaneId }) => assignedLaneId === laneId);
   const moved = former[0] && records[former[0].chainPosition - 1];
-  const ofTask = { taskId, laneIds: [laneId, ...former.map(({ formerLaneId }) => formerLaneId)] };
   const pending = new Set<unknown>(lanes.pendingSteering.map(({ id }) => id));
   const forThisLane = ({ deliveryLaneId }: { deliveryLaneId: string }) => deliveryLaneId === laneId;
-  const { met, open } = requestsOf(records, ofTask);
+  const { met, open } = requestsOf(records, { taskId, laneId, former });
   return {
     assignmentId: assignment?.assignmentId,
     steering: lanes.pendingSteering.filter(forThisLane),
@@ -76,13 +77,20 @@ export async function readLaneOrders(
   };
 }
 
+interface HeldTask {
+  taskId: string;
+  laneId: string;
+  /** The lanes that had the task before. */
+  former: readonly FormerAssignee[];
+}
+
 /**
- * What any of these lanes was asked for. It is met once one of them has returned finished work. The
- * operator may also have accepted what nobody returned.
+ * What any of these lanes was asked for. It is met once one of them has returned finished work while it
+ * had the task. The operator may also have accepted what nobody returned.
  */
 function requestsOf(
   records: readonly BoardEventRecord[],
-  { taskId, laneIds }: { taskId: string; laneIds: readonly string[] },
+  { taskId, laneId, former }: HeldTask,
 ): Record<"met" | "open", BoardEventRecord[]> {
   const acceptedAt = records.findLastIndex(
     (record) =>
@@ -90,8 +98,10 @@ function requestsOf(
   );
   const metUntil = Math.max(
     acceptedAt + 1,
-    ...laneIds.map((laneId) => finishedAt(records, laneId)),
+    finishedAt(records, laneId),
+    ...former.map((lane) => finishedAt(records, lane.formerLaneId, lane.chainPosition)),
   );
+  const laneIds = [laneId, ...former.map(({ formerLaneId }) => formerLaneId)];
   const isRequest = ({ type, action, agent, ...record }: BoardEventRecord) =>
     (type === "request_changes" || action === "operator_steer") &&
     record.taskId === taskId &&
@@ -104,5 +114,7 @@ function requestsOf(
 
 function requestIn(record: BoardEventRecord): OpenRequest | undefined {
   const steer = textFields(record, "agent", "note", "at");
-  return steer ? { ...steer, reason: steer.note } : textFields(record, "agent", "reason", "at");
+  return steer
+    ? { ...steer, reason: steer.note, isNote: true }
+    : textFields(record, "agent", "reason", "at");
 }

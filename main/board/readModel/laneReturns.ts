@@ -102,11 +102,21 @@ const returnsByLane = rememberedWithWalk(
   },
 );
 
-/** The place of the lane's newest return that says that the work is done, or 0. */
-export function finishedAt(records: readonly BoardEventRecord[], laneId: string): number {
+/**
+ * The place of the lane's newest return that says that the work is done, or 0. What came after `until`
+ * doesn't count.
+ */
+export function finishedAt(
+  records: readonly BoardEventRecord[],
+  laneId: string,
+  until = records.length,
+): number {
   const finished = returnsByLane(records)
     .get(laneId)
-    ?.findLast(({ work }) => work && !isPausedState(normalizeStateForRead(work.state)));
+    ?.findLast(
+      ({ work }) =>
+        work && work.chainPosition <= until && !isPausedState(normalizeStateForRead(work.state)),
+    );
   return finished?.work?.chainPosition ?? 0;
 }
 

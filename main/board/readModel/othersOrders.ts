@@ -63,6 +63,10 @@ export function othersOrdersOf(
       const isMet = !own.has(laneId) && finishedAt(records, laneId) > index;
       if (isMet) for (const place of [laneId, taskId]) requests.delete(place);
     }
+    if (type === "accept" || type === "accept_override") {
+      const places = [...requests.keys()].filter((place) => place.endsWith(taskId));
+      for (const place of places) requests.delete(place);
+    }
     const isOthers = others.has(index + 1);
     if (type === "dispatch") {
       const laneId = laneControlId(taskId, dispatchedAgent(record));

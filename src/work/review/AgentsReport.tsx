@@ -39,9 +39,7 @@ export function useAgentsReport({ lane, packet, project }: Question) {
   });
   const said = useSaidWords(lane);
   const isTask = file.path === packet.filePath;
-  const body = file.body?.trim() ?? "";
-  // Some agents write their report further up in the task's file.
-  const report = isTask ? wordsInTask(packet.rawMarkdown) || (said ? "" : body) : body;
+  const report = isTask ? wordsInTask(packet.rawMarkdown) : (file.body?.trim() ?? "");
   return { returned, file, report, said: report ? "" : said };
 }
 

@@ -36,6 +36,8 @@ test("finds in a task's file only what an agent wrote there last", () => {
   const returned = `${task}\n${start}\n\nOne fault.\n\n${start}\n\n${report}`;
   expect(wordsInTask(returned)).toBe("## Report\n\nTwo faults.");
   expect(wordsInTask(`${returned}\n${start}\n`)).toBe("## Report\n\nTwo faults.");
+  const hold = signalBlock({ taskId: "TASK-1", state: "READY", action: "operator_hold" });
+  expect(wordsInTask(`${returned}\n${start}\n\n${hold}\n`)).toBe("## Report\n\nTwo faults.");
   // The newer return has no words of its own.
   const again = `${returned}\n${start}\n\n\`\`\`text\n${RETURN}\`\`\`\n`;
   expect(wordsInTask(again)).toBe("");

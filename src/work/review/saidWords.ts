@@ -33,9 +33,16 @@ export function wordsBesideReturn(words: string): string {
   return words.replace(RETURN, "").trim();
 }
 
+/** Ostrand's own notes on what the operator did have it. */
+const ACT = /^action=/m;
+
 /** What an agent wrote into the file of its task: what stands below the newest start that it answered. */
 export function wordsInTask(packet: string): string {
   const [, ...sinceStarts] = packet.split(/^action=dispatch$/m);
-  const answers = sinceStarts.map((text) => text.slice(text.indexOf("\n```") + 4).trim());
-  return wordsBesideReturn(answers.findLast(Boolean) ?? "");
+  const answers = sinceStarts.map((text) =>
+    text
+      .slice(text.indexOf("\n```") + 4)
+      .replace(RETURN, (block) => (ACT.test(block) ? "" : block)),
+  );
+  return wordsBesideReturn(answers.findLast((text) => text.trim() !== "") ?? "");
 }
