@@ -104,6 +104,11 @@ export function latestLaneReturn(
   );
 }
 
+/** The place of that return on the record, or 0. */
+export function latestReturnAt(ops: OpsSnapshot, taskId: string, agent: string): number {
+  return latestLaneReturn(ops, taskId, agent)?.chainPosition ?? 0;
+}
+
 /**
  * Identifies a lane's newest return. Its content isn't enough, because an agent often changes the same
  * files and writes the same report again. It stays the same when the record gets a copy of the return
@@ -137,7 +142,7 @@ export function openChangeRequest(
 }
 
 function openRequests(ops: OpsSnapshot, taskId: string, agent: string) {
-  const returnedAt = latestLaneReturn(ops, taskId, agent)?.chainPosition ?? 0;
+  const returnedAt = latestReturnAt(ops, taskId, agent);
   return ops.changeRequests.filter(
     (request) =>
       request.chainPosition >= returnedAt &&

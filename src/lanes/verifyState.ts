@@ -18,7 +18,7 @@ import {
   highestChainPositioned,
   isLaneRecordFor,
   laneDispatches,
-  latestLaneReturn,
+  latestReturnAt,
   type Positioned,
   taskVerifies,
 } from "./laneRecords.js";
@@ -150,8 +150,7 @@ export function recordedVerifyState(
   const fault = faultOf(verify);
   if (fault) return fault;
   // A withheld return counts too: whatever the agent returned, its work may have changed.
-  const returnedAt = latestLaneReturn(ops, taskId, agent)?.chainPosition ?? 0;
-  if (verify.chainPosition <= returnedAt) return { kind: "stale" };
+  if (verify.chainPosition <= latestReturnAt(ops, taskId, agent)) return { kind: "stale" };
   const caveats = verify.checkInputs?.caveats.filter((caveat) => caveat !== "") ?? [];
   const checkCount = verify.checkCount ?? 0;
   return { kind: "passed", checkCount, ...(caveats.length > 0 && { caveats }) };
@@ -164,8 +163,7 @@ function unchecked(
   agent: string,
   { dispatchPosition, hasChecksNow }: Extract<TrustedPin, { ok: true }>,
 ): VerifyState {
-  const returnedAt = latestLaneReturn(ops, taskId, agent)?.chainPosition ?? 0;
-  if (returnedAt < dispatchPosition) return { kind: "never_run" };
+  if (latestReturnAt(ops, taskId, agent) < dispatchPosition) return { kind: "never_run" };
   if (hasChecksNow) return { kind: "never_run", areNew: true };
   // A review needs a commit that a check run has seen.
   const mayNeedReview =
@@ -186,8 +184,8 @@ export function latestVerifyOfReturn(
   agent: string,
 ): Positioned<RecentVerify> | undefined {
   const verify = latestVerifyOnPin(ops, taskId, agent);
-  const returnedAt = ops && latestLaneReturn(ops, taskId, agent)?.chainPosition;
-  return verify && verify.chainPosition > (returnedAt ?? 0) ? verify : undefined;
+  const hasSeen = ops && verify && verify.chainPosition > latestReturnAt(ops, taskId, agent);
+  return hasSeen ? verify : undefined;
 }
 
 /** The newest verification of the lane's current copy. */

@@ -181,6 +181,7 @@ export const agentCopy = {
       conflict: null,
       laterChecks: null,
       emptySubmodules: [],
+      hasChecks: true,
       hasPathRules: false,
       install: null,
       edits: null,
