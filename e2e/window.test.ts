@@ -265,8 +265,11 @@ test("opens a section of the settings by its address, and copies the logged even
   await advanced.getByText(/^route\.change · .*\{\s*"pathname": "\/settings"/s).waitFor();
   await advanced.getByRole("button", { name: "Copy" }).click();
   const search = page.getByPlaceholder("Search settings");
-  await search.press("Control+v");
-  await waitFor("the events", async () => (await search.inputValue()).includes("route.change"));
+  // The page may still be writing to the clipboard.
+  await waitFor("the events", async () => {
+    await search.press("Control+v");
+    return (await search.inputValue()).includes("route.change");
+  });
 });
 
 test("takes pictures of another board, and leaves the settings as they were", async () => {

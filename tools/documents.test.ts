@@ -1,10 +1,13 @@
-import { execFileSync } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 
-const files = execFileSync("git", ["ls-files", "-co", "--exclude-standard"], { encoding: "utf8" });
-const documents = files.split("\n").filter((file) => file.endsWith(".md"));
+const NOT_OURS = ["node_modules", "build", ".git"];
+/** Git would refuse to list them in a download, and in a folder of another account. */
+const files = readdirSync(".", { withFileTypes: true })
+  .filter(({ name }) => !NOT_OURS.includes(name))
+  .flatMap((entry) => (entry.isDirectory() ? filesBelow(entry.name) : entry.name));
+const documents = files.filter((file) => file.endsWith(".md"));
 
 test.each(documents)("%s names no file that doesn't exist", (document) => {
   const text = readFileSync(document, "utf8");
@@ -18,6 +21,11 @@ test.each(documents)("%s names no file that doesn't exist", (document) => {
     ),
   ]
     .map(([, name = ""]) => name)
-    .filter((name) => !existsSync(name) && !`\n${files}`.includes(`/${name}\n`));
+    .filter((name) => !existsSync(name) && !files.some((file) => file.endsWith(`/${name}`)));
   expect([...linked, ...named]).toEqual([]);
 });
+
+function filesBelow(folder: string): string[] {
+  const names = readdirSync(folder, { recursive: true, encoding: "utf8" });
+  return names.map((name) => `${folder}/${name.replaceAll("\\", "/")}`);
+}

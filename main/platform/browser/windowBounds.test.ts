@@ -61,3 +61,14 @@ test.each([
   await change({ windowState: "normal", ...after });
   expect(window.normal()).toMatchObject(then);
 });
+
+test.each([
+  ["keeps its size on Wayland, which gives it its first one again", "wayland-0", OWN],
+  ["can be resized at once elsewhere", "", SMALLER],
+])("a new window %s", async (_case, display, then) => {
+  vi.stubEnv("WAYLAND_DISPLAY", display);
+  const { window, change } = await openWindow();
+  await window.placeNew({ x: 0, y: 0, ...OWN });
+  await change(SMALLER);
+  expect(window.normal()).toMatchObject(then);
+});

@@ -74,6 +74,7 @@ export async function trackBounds(
    */
   async function placeNew(wanted: Rectangle): Promise<void> {
     await place(wanted);
+    if (!process.env.WAYLAND_DISPLAY) return;
     for (const wait of LOOKS_AT_NEW_MS) {
       setTimeout(() => attempt(correctSize(wanted)), wait).unref();
     }
