@@ -4,7 +4,10 @@ import { makeFolder } from "../platform/testing/folders.js";
 import { processOfAgent, resolveClaudeCmd } from "./agentProcess.js";
 import { makeProgram } from "./testing/standIn.js";
 
-afterEach(() => vi.unstubAllEnvs());
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.restoreAllMocks();
+});
 
 test("Claude Code runs from its installer's folder, else from the search path", () => {
   expect(resolveClaudeCmd("/home/me", () => true)).toMatch(/^\/home\/me\/\.local\/bin\/claude/);
@@ -26,4 +29,11 @@ test.each([
   const start = () => processOfAgent({ program, args: [] }).program;
   if (expected === null) expect(start).toThrow(`${program} was not found on PATH`);
   else expect(start()).toBe(path.join(home, expected));
+});
+
+test("Windows refuses a missing agent in its own words", () => {
+  vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  expect(() => processOfAgent({ program: "codex", args: [] })).toThrow(
+    "Agent executable not found on PATH: codex",
+  );
 });

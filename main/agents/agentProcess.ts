@@ -15,8 +15,9 @@ export function processOfAgent({ program, args }: ProgramCommand) {
   // A board's own program can lie in the project's environment, which is on the run's search path.
   if (!isManagedRunAgent(program)) return processOfCommand({ program, args });
   const found = findAgentProgram(program);
-  if (found === null) throw new ProgramNotFoundError(program);
-  return processOfCommand({ program: found, args });
+  // On Windows, the next step refuses it in its own words.
+  if (found === null && process.platform !== "win32") throw new ProgramNotFoundError(program);
+  return processOfCommand({ program: found ?? program, args });
 }
 
 /**
