@@ -90,6 +90,13 @@ describe("opening a board", () => {
     expect(await readdir(folder)).toEqual(["file"]);
   });
 
+  it("starts none in a folder whose name ends with a space, which requests wouldn't find", async () => {
+    const folder = join(await makeFolder(), "board ");
+    await mkdir(folder);
+    await expect(openBoardFolder(folder, { connect: true })).rejects.toThrow("ends with a space");
+    expect(await readdir(folder)).toEqual([]);
+  });
+
   it("starts none where a file stands in a folder's place, and opens one all the same", async () => {
     const folder = await makeFolder();
     await writeFile(join(folder, "docs"), "");

@@ -298,6 +298,12 @@ export async function openBoardFolder(
   const { connect = false, effects = realEffects } = options;
   assertBoardPathSafe(folderPath);
   await requireBoardRoot(folderPath, effects);
+  // Most requests trim the path of their board, and would look for another folder.
+  if (folderPath !== folderPath.trimEnd()) {
+    throw new Error(
+      `The folder "${folderPath}" can't hold a board, because its name ends with a space. Rename it, then choose it again. Nothing was created.`,
+    );
+  }
   const started = await isStartedBoard(folderPath, effects);
   if (!connect && !started) throw new BoardFolderNotABoardError(folderPath);
   if (connect) allowNewRecord(folderPath);
