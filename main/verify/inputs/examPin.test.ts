@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { measureProcessorTime } from "../../../common/lib/testing/processorTime.js";
@@ -72,12 +72,17 @@ it("reads the copy's own inputs again after a commit, but not the folders above"
   expect([stateOf(".npmrc"), stateOf("../.npmrc")]).toEqual(["absent", "unread"]);
 });
 
-it("notes the folders above a copy that isn't made yet", async () => {
-  makeTestRepository(shop());
+it("notes the folders above a copy that isn't made yet, and the first one with its links", async () => {
+  const { git } = makeTestRepository(shop());
   const ahead = await noteCheckInputsAhead(shop(), "codex", "TASK-1");
   expect(ahead?.copy).toBeNull();
   expect(ahead?.path).toBe(path.join(folder.path, "shop-worktrees", "codex-TASK-1"));
   expect(ahead?.records.every(({ at }) => at.startsWith("../"))).toBe(true);
+  const copy = ahead?.path ?? "";
+  git("worktree", "add", "--quiet", copy);
+  symlinkSync("../node_modules", path.join(copy, "../node_modules"));
+  const { inputs } = (await captureConfigPin(copy, "b", { ahead })).checkInputs;
+  expect(inputs.find(({ at }) => at === "../node_modules/.bin")?.state).toBe("link");
   expect(await noteCheckInputsAhead(folder.path, "codex", "TASK-1")).toBeNull();
 });
 

@@ -136,9 +136,14 @@ async function noteExistingCopy(copyPath: string, boundMs: number): Promise<Chec
   return { path: copyPath, copy: { head, gitDir }, records: inputs };
 }
 
-/** The copy doesn't exist yet, so only the folders above it can be read. */
+/**
+ * The copy doesn't exist yet, so only folders above it can be read. The first of them gets its links to
+ * neighbours with the copy.
+ */
 async function noteFoldersAbove(copyPath: string, boundMs: number): Promise<CheckInputsAhead> {
-  const keys = captureInputKeys([], foldersAbove(copyPath)).filter((key) => key.startsWith("../"));
+  const keys = captureInputKeys([], foldersAbove(copyPath)).filter((key) =>
+    key.startsWith("../../"),
+  );
   const deadline = performance.now() + boundMs;
   const records = await readCheckInputs(copyPath, orderCheapestFirst(keys), { deadline });
   return { path: copyPath, copy: null, records };
