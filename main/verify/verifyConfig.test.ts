@@ -20,7 +20,7 @@ it("reads the checks in order, whatever the version", async () => {
   const checks = [
     { command: [" npm "], name: 7, timeout_s: 2.5 },
     { command: ["npm test"], name: " ", env: {}, timeout_s: "300", more: 1 },
-    { command: ["a"], timeout_s: 900, env: null },
+    { command: ["a"], timeout_s: 900, env: null, args: [], path: null, workingDir: "." },
     { command: ["a"], timeout_s: -5, env: { A: "1" } },
   ];
   expect(await load(JSON.stringify({ version: "x", checks }))).toEqual([
@@ -54,6 +54,8 @@ it.each([
   ['{"checks":[[]]}', "checks[0].command must be a non-empty"],
   ['{"checks":[{"command":["a"],"env":{"A":1}}]}', "checks[0].env must be a string->string map"],
   ['{"checks":[{"command":["a"],"workingDirectory":"b"}]}', "checks[0] has “workingDirectory”"],
+  // Without it, ESLint can pass and look at nothing.
+  ['{"checks":[{"command":["eslint"],"args":"."}]}', "checks[0] has “args”"],
 ])("refuses %s", async (text, message) => {
   await expect(load(text)).rejects.toThrow(message);
 });

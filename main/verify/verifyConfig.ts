@@ -61,7 +61,10 @@ function readCheck(value: JsonValue, index: number): VerifyCheck {
       `checks[${index}].command would run only in part. ${HOW_TO_WRITE_COMMANDS}`,
     );
   }
-  const unread = Object.keys(value).find((key) => MEANT_FOR_THE_COMMAND.test(key));
+  const [unread] =
+    Object.entries(value).find(
+      ([key, said]) => MEANT_FOR_THE_COMMAND.test(key) && !changesNothing(key, said),
+    ) ?? [];
   if (unread !== undefined) {
     throw new AgentBridgeError(
       `checks[${index}] has “${unread}”, which isn’t read. ${HOW_TO_WRITE_COMMANDS}`,
@@ -81,6 +84,12 @@ function readCheck(value: JsonValue, index: number): VerifyCheck {
 /** Other tools read such keys. */
 const MEANT_FOR_THE_COMMAND =
   /^(?:cd|path|root|options)$|(?:args?|argv|arguments|cwd|dir|directory|folder)$/i;
+
+function changesNothing(key: string, said: unknown): boolean {
+  // Checks run at the top anyway. As an argument, it can be what a program has to look at.
+  if (said === ".") return /(?:cwd|dir|directory)$/i.test(key);
+  return said === null || said === "" || (Array.isArray(said) && said.length === 0);
+}
 
 /** Whether a program would pass over words of its command, such as those that run the tests. */
 function losesWords(command: VerifyCheck["command"]): boolean {
