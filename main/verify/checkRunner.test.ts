@@ -449,6 +449,16 @@ it.each([
   ["Ran 0 tests in 0.000s; echo; echo OK", 0, "infra"],
   ["Ran 0 tests in 0.000s; echo; echo NO TESTS RAN", 0, "infra"],
   ["Ran 10 tests in 0.000s; echo; echo OK", 0, "pass"],
+  ["-; echo Ran 5 tests in 0.1s; echo OK; echo Ran 0 tests in 0.000s; echo; echo OK", 0, "pass"],
+  ["-; echo Ran 5 tests in 0.1s; echo FAILED; echo Ran 0 tests in 0.000s; echo OK", 0, "infra"],
+  [
+    "-; echo FAILED; seq 999; echo Ran 5 tests in 0.1s; echo OK; echo Ran 0 tests in 0s; echo OK",
+    0,
+    "infra",
+  ],
+  ["-; echo Ran 5 tests in 0.1s; echo OK; echo Ran 0 tests in 0s; echo NO TESTS RAN", 0, "pass"],
+  ["-; echo Ran 5 tests in 0.1s; echo OK; echo No tests were found!!!", 0, "infra"],
+  ["-; echo Ran 5 migrations; echo Ran 0 tests in 0.000s; echo OK", 0, "infra"],
   ["No tests were found!!!; echo 2 passed", 0, "pass"],
 ])("a check that ends with “%s” and %i is %s", async (text, code, kind) => {
   expect(await shell(`echo ${text}; exit ${code}`)).toMatchObject({ kind });

@@ -146,7 +146,7 @@ async function runToOutcome(
   if (python.instead !== null) {
     return { kind: "infra", exitCode, outputTail: importProblem(name, python.instead) };
   }
-  if (foundNoTests({ exitCode, output })) {
+  if (foundNoTests({ exitCode, output }, end.written === output.length)) {
     return { kind: "infra", exitCode, outputTail: noTestsProblem(name, output) };
   }
   if (exitCode === 0) {

@@ -126,9 +126,20 @@ const NO_TESTS = 5;
 /** The last words of CTest, Django and older versions of unittest, which pass then. */
 const PASSED_WITHOUT_TESTS =
   /(?:No tests were found!!!|No test configuration file found!\s+\*+|Ran 0 tests in \S+\s+(?:OK|NO TESTS RAN))\s*$/;
+/**
+ * One check can run several suites, of which only the last has no tests. Only the whole output tells
+ * whether one of them failed.
+ */
+const OTHERS_PASSED =
+  /^(?!.*\nFAILED\b).*\nRan [1-9]\d* tests? in .*\nRan 0 tests in \S+\s+(?:OK|NO TESTS RAN)\s*$/s;
 
-export function foundNoTests({ exitCode, output }: Pick<EndedCheck, "exitCode" | "output">) {
-  if (exitCode === 0) return PASSED_WITHOUT_TESTS.test(output);
+export function foundNoTests(
+  { exitCode, output }: Pick<EndedCheck, "exitCode" | "output">,
+  isWhole: boolean,
+) {
+  if (exitCode === 0) {
+    return PASSED_WITHOUT_TESTS.test(output) && !(isWhole && OTHERS_PASSED.test(output));
+  }
   return exitCode === NO_TESTS && /\bno tests ran\b|\b\d+ deselected\b/i.test(output);
 }
 
