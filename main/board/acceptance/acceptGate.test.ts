@@ -2,7 +2,7 @@ import { writeFile } from "node:fs/promises";
 import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { OverrideCause } from "../../../common/board/opsSnapshot.js";
-import { sameWorkspacePath } from "../../../common/verify/verifyPass.js";
+import { NOT_LOADED, sameWorkspacePath } from "../../../common/verify/verifyPass.js";
 import { makeBoard } from "../../record/testing/boards.js";
 import { chainOf } from "../lanes/testing/chain.js";
 import { type GateOptions, overrideCause, resolveChainAcceptGate } from "./acceptGate.js";
@@ -57,8 +57,8 @@ test.each<[what: string, records: object[], cause: OverrideCause | undefined]>([
   ["no run of checks", [dispatch()], "noChecks"],
   ["a run without checks", [dispatch(), { ...passed, checkCount: 0 }], "noChecks"],
   [
-    "a start without checks",
-    [dispatch(), { ...passed, checkCount: 0, startedWithoutChecks: true }],
+    "a slip in the list of checks",
+    [dispatch(), { ...passed, checkCount: 0, summary: `${NOT_LOADED}unreadable` }],
     "noChecks",
   ],
   ["a broken path rule", [dispatch(), { ...passed, policyAllowed: false }], "scope"],
@@ -67,6 +67,12 @@ test.each<[what: string, records: object[], cause: OverrideCause | undefined]>([
 ])("an override is told apart by what the gate refused: %s", async (_what, records, cause) => {
   const { reason } = await gateOf(records);
   expect(overrideCause(reason)).toBe(cause);
+});
+
+test("an override of work without checks is known as earlier versions recorded it", () => {
+  const gateReason =
+    "this task was started without committed checks — once your branch has some, request changes, and its agent merges them";
+  expect(overrideCause(gateReason)).toBe("noChecks");
 });
 
 test("the commit that was checked and reviewed must be the one that a merge would take", async () => {

@@ -199,6 +199,7 @@ const OUT_OF_SCOPE = "checks passed but the work violated the scope policy";
 const CHECKED_BEFORE =
   "the newest verification predates the newest dispatch for this lane - re-run the checks";
 
+/** Earlier versions recorded the last one for a task that was started without checks. */
 const NO_CHECKS_RAN: ReadonlySet<unknown> = new Set([
   NO_COPY,
   NEVER_CHECKED,
@@ -247,7 +248,7 @@ function passingVerify(
 /** In the order in which the reasons are checked. */
 const VERIFY_REASONS: [keyof typeof VERIFY_FAULTS, (verify: BoardEventRecord) => string][] = [
   ["uncounted", () => "the newest verify record predates check counting — re-run the checks"],
-  ["noChecks", (verify) => noChecksReason(verify) ?? ZERO_CHECKS],
+  ["noChecks", () => ZERO_CHECKS],
   [
     "checksFailed",
     ({ failCount, checkCount }) => `${failCount} of ${checkCount} committed checks failed`,

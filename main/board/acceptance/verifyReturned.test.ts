@@ -178,9 +178,9 @@ test.each(["verify.json", "policy.json"])(
 
 // Git for Windows writes other line ends into the copy than the console into the repository.
 test.each(["false", "true"])(
-  "a task from before the checks gets them as the refusal says, with core.autocrlf=%s",
+  "a task from before the checks gets them once its agent merges them, with core.autocrlf=%s",
   async (autocrlf) => {
-    const { shop, request, dispatch } = await makeReturnedWork(["true"]);
+    const { shop, request, dispatch, records } = await makeReturnedWork(["true"]);
     shop.git("config", "core.autocrlf", autocrlf);
     const checks = shop.git("show", "HEAD:.corvane/verify.json");
     shop.git("rm", "--quiet", ".corvane/verify.json");
@@ -192,16 +192,16 @@ test.each(["false", "true"])(
       await verifyReturnedPacket({ ...request, workspacePath });
       return await resolveChainAcceptGate(request.boardFolderPath, TASK, { agentId: "codex" });
     };
-    expect((await gate()).reason).toMatch(
-      /^this task was started without committed checks — once your branch has some, request/,
-    );
+    const withoutChecks = { reason: "the exam ran zero checks — nothing was executed" };
+    expect(await gate()).toMatchObject(withoutChecks);
+    expect((await records()).at(-1)).toMatchObject({ startedWithoutChecks: true });
     const copy = repositoryAt(workspacePath);
     const { inboxPath } = await dispatch({ agent: "Codex" });
     expect(readFileSync(inboxPath, "utf8")).toContain(
       "Merge `main` into this branch first, with `git merge --no-ff main`.",
     );
     // If the agent doesn't, the reason stays, and checks of its own don't count.
-    expect((await gate()).reason).toMatch(/^this task was started without committed checks/);
+    expect(await gate()).toMatchObject(withoutChecks);
     copy.commit({ ".corvane/verify.json": checks.replace("unit", "mine") });
     expect((await gate()).reason).toContain("is not anchored");
     copy.git("reset", "--quiet", "--hard", "HEAD~1");
