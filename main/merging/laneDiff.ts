@@ -63,6 +63,7 @@ export async function computeLaneDiff(
       isWhole = false;
     }
     const shown = patch.end();
+    const uncommittedFiles = beyond.map(({ name }) => normalizeName(name));
     return {
       schemaVersion: "corvane-lane-diff.v1",
       workspace,
@@ -87,9 +88,9 @@ export async function computeLaneDiff(
       truncated: shown.isCut || !isWhole,
       patchSha256: isWhole ? shown.sha256 : null,
       uncommitted: beyond.length > 0,
-      uncommittedFiles: beyond.map(({ name }) => normalizeName(name)),
+      uncommittedFiles,
       toLeaveOut: beyond.length > 0 ? await namesToLeaveOut(view, content) : [],
-      unpushed: beyond.every(isUnpushed) ? beyond.map(({ name }) => normalizeName(name)) : [],
+      unpushed: beyond.every(isUnpushed) ? uncommittedFiles : [],
     };
   });
 }
