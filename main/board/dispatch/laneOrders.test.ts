@@ -6,7 +6,7 @@ import { appendBoardEventLine, type NewBoardEvent } from "../../record/appendEve
 import { eventPathOf, walkAnchoredEventChain } from "../../record/headRecords.js";
 import { keepOwnOrders } from "../../record/ownOrders.js";
 import { makeBoard } from "../../record/testing/boards.js";
-import { reassignRecord } from "../lanes/commandRecords.js";
+import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
 import { laneTarget } from "../lanes/fields.js";
 import { assignmentOf, dispatchOf, pinOf } from "../lanes/testing/chain.js";
 import { readLaneOrders } from "./laneOrders.js";
@@ -56,6 +56,12 @@ const moved = (agent: string, toAgent: string, more = {}) => ({
 const accepted = { id: "a-1", type: "accept" as const, taskId: TASK, at: AT };
 const toClaude = [moved("codex", "claude"), given("claude")];
 const plums = [given("codex"), returned("codex"), asked("codex", "Plums.")];
+/** Codex returns before it gets the note, which goes out with the next request for changes. */
+const note = steerRecord(assignmentOf(TASK, "codex", "codex"), {
+  ...{ requestId: "request-1", priorState: "IN_PROGRESS", note: "Figs." },
+});
+const takenAlong = dispatchOf(TASK, "codex", { id: "round-2", steeringRecordIds: [note.id] });
+const noted = [given("codex"), note, returned("codex"), asked("codex", "Plums."), takenAlong];
 
 test.each<[what: string, records: NewBoardEvent[], requests: string[]]>([
   ["nobody has worked on it since", [...plums, ...toClaude], ["codex: Plums."]],
@@ -99,6 +105,13 @@ test.each<[what: string, records: NewBoardEvent[], requests: string[]]>([
     [...plums, accepted, asked("codex", "Pears.")],
     ["codex: Pears."],
   ],
+  ["it was noted before a return that came too early", noted, ["codex: Figs.", "codex: Plums."]],
+  [
+    "the next agent gets that note",
+    [...noted, moved("codex", "claude", { previousAssignmentId: "round-2" })],
+    ["codex: Figs.", "codex: Plums."],
+  ],
+  ["the note was taken along and done", [...noted, returned("codex")], []],
   [
     "somebody else asked for it",
     [...plums, asked("codex", "Push.", { isOthers: true }), ...toClaude],

@@ -6,7 +6,7 @@ import {
   laneControlId,
   type SteerCommand,
 } from "../../../common/board/lanes.js";
-import { textOrEmpty } from "../../../common/lib/json.js";
+import { textOrEmpty, textsIn } from "../../../common/lib/json.js";
 import { eventPathOf, type walkAnchoredEventChain } from "../../record/headRecords.js";
 import { isOwnOrder } from "../../record/ownOrders.js";
 import { textFields } from "../lanes/fields.js";
@@ -106,10 +106,13 @@ function requestsOf(
     (type === "request_changes" || action === "operator_steer") &&
     record.taskId === taskId &&
     laneIds.includes(laneControlId(taskId, textOrEmpty(agent)));
-  return {
-    met: records.slice(0, metUntil).filter(isRequest),
-    open: records.slice(metUntil).filter(isRequest),
-  };
+  // A note counts from the start that took it along: who returned before hadn't read it.
+  const startWith = ({ id }: BoardEventRecord) =>
+    records.findIndex(({ steeringRecordIds }) => textsIn(steeringRecordIds).includes(`${id}`));
+  const isMet = (request: BoardEventRecord) =>
+    Math.max(records.indexOf(request), startWith(request)) < metUntil;
+  const requests = records.filter(isRequest);
+  return { met: requests.filter(isMet), open: requests.filter((request) => !isMet(request)) };
 }
 
 function requestIn(record: BoardEventRecord): OpenRequest | undefined {
