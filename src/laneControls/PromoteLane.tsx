@@ -152,8 +152,9 @@ function OwnEdits({ edited, commit, repoPath }: EditsProps) {
         <>
           <Log aria-label="Command that commits your changes">{commit}</Log>
           <p className="hint">
-            <CopyLink text={commit}>copy command</CopyLink> · New files aren't in it: first run “
-            {gitCommand(repoPath, "add NAME")}” for each of them.
+            <CopyLink text={commit}>copy command</CopyLink> · Run it in a terminal, then merge
+            again. It leaves out new files. To take one along, first run “
+            {gitCommand(repoPath, "add NAME")}”.
           </p>
         </>
       )}
