@@ -367,7 +367,7 @@ function workspaceLines({ copy }: BriefInput): string[] {
     "",
     "Work ONLY inside the workspace above — never edit the shared repo tree.",
     "Never use git stash: the operator's folder shares its list. Commit instead.",
-    `Commit your work to the branch. ${copy.hasChecks ? "Run the repo verification (.corvane/verify.json) before returning." : WITHOUT_CHECKS}`,
+    `Commit your work to the branch. ${copy.hasChecks ? WITH_CHECKS : WITHOUT_CHECKS}`,
     "Delete files with `rm`: `git rm` may be refused.",
     "`git add -A` passes over new files that an ignore list names, such as `lib/`: add the sources among them by name with `git add --force`, and never packages, passwords or what a build makes.",
     "If a test fails only for want of a file that git ignores, such as `.env`, say so in your return and change nothing for it.",
@@ -406,6 +406,8 @@ function workspaceLines({ copy }: BriefInput): string[] {
   ];
 }
 
+const WITH_CHECKS =
+  "Run the repo verification (.corvane/verify.json) before returning. If it fails only because your commands run in a sandbox, say so in your return: the operator runs it here without one.";
 const WITHOUT_CHECKS = `The repo has no verification (.corvane/verify.json), so there is none to run. Add one only if the task asks for checks, in this form: \`${CHECKS_EXAMPLE}\`.`;
 
 function conflictLine({ into, files, replacedStart }: MergeConflict): string {
