@@ -276,6 +276,22 @@ function takeTheRoad(program: ManagedRunAgent): void {
     expect(await readFile(join(left.top, "half.txt"), "utf8")).toBe("Half done\n");
   });
 
+  test.runIf(isLimited)("reads the operator's new files that its brief names", async () => {
+    const files = { "pears (1).csv": "Conference\n", "plums[2].csv": "Mirabelle\n" };
+    const others = { ".env": "Rhubarb\n", "shop.key": "Quince\n" };
+    repository.write({ ...files, ...others });
+    const names = Object.keys({ ...files, ...others });
+    const reads = names.map((name) => ({ read: join(repository.top, name) }));
+    moves = (said) => [readTask(said), ...reads];
+    await untilEnded(await start(await newTask()));
+    for (const word of ["Conference", "Mirabelle"]) expect(hasHeard(word), word).toBe(true);
+    // Nothing limits what Codex reads.
+    for (const word of program === "claude" ? ["Rhubarb", "Quince"] : []) {
+      expect(hasHeard(word), word).toBe(false);
+    }
+    repository.git("clean", "--force", "--quiet");
+  });
+
   test("stops in the middle of a command", async () => {
     moves = () => [{ run: "sleep 600" }];
     const started = await start(await newTask());

@@ -32,7 +32,7 @@ import {
   isLaunchCommandApproved,
   revokeLaunchCommand,
 } from "./launchConsent.js";
-import { claudeStateFile } from "./settingsFolders.js";
+import { claudeStateFile, settingsFolderOf } from "./settingsFolders.js";
 
 /**
  * A repository can bring settings for Claude Code. They name programs to start, and the server that
@@ -160,6 +160,20 @@ export async function declinedToolServers(folder: string): Promise<string[]> {
   if (repository === null) return [];
   const own = await textAt(path.join(repository, LOCAL_SETTINGS)).catch(() => null);
   return textsIn(membersOf(parseJson(own ?? "")).disabledMcpjsonServers);
+}
+
+/** A list that isn't empty, also in a file that isn't valid. */
+const REFUSALS = /"(?:deny|ask)"\s*:\s*\[\s*[^\]\s]/;
+
+/**
+ * Whether Claude Code's settings refuse it anything, or have it ask. Such rules count from the folder in
+ * which it runs, so in a copy they don't protect what lies in the repository's own.
+ */
+export async function hasRefusals(repository: string): Promise<boolean> {
+  const ofUser = path.join(settingsFolderOf("claude"), "settings.json");
+  const files = [ofUser, ...SETTINGS.map((name) => path.join(repository, name))];
+  const texts = await Promise.all(files.map(textAt)).catch(() => null);
+  return texts?.some((text) => REFUSALS.test(text ?? "")) ?? true;
 }
 
 type Reader = (name: string) => Promise<string | null>;

@@ -21,6 +21,8 @@ export interface DispatchPin {
   reconnects?: string[];
   /** The copies of agents that had the task before, into which it was told to look. */
   mayRead?: string[];
+  /** New files of the operator's own folder, which it may read there. */
+  newFiles?: readonly string[];
 }
 
 /** The settings that determined how the commit's files were written when the copy was made. */

@@ -37,6 +37,7 @@ import {
 import type { DispatchPin } from "../../copies/dispatchPin.js";
 import { emptyFolders } from "../../copies/emptySubmodules.js";
 import { linkNeighbours } from "../../copies/neighbours.js";
+import { filesForAgents, newFilesIn } from "../../copies/newFiles.js";
 import { noteBoardOfCopy } from "../../copies/worktreeLifecycle.js";
 import { conflictOfCopy, REBASE_ON } from "../../merging/mergePreview.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
@@ -46,8 +47,6 @@ import { laneNameOf } from "../../repository/copyPlaces.js";
 import { orNull } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
 import { commitAt } from "../../repository/git/headCommit.js";
-import { namesIn } from "../../repository/git/lists.js";
-import { tryGit } from "../../repository/git/runner.js";
 import { knowRepository, whyNotLookedAt } from "../../repository/knownRepositories.js";
 import {
   type CheckInputsAhead,
@@ -159,12 +158,16 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
         : null;
     const canInstall = kind !== "codex" && settings?.answer !== "declined";
     const { submodules: emptySubmodules, inner } = await emptyFolders(workspace, repo);
+    const newFiles = await newFilesIn(repo);
     const briefed: BriefedCopy = {
-      ...{ workspace, branch, conflict, laterChecks, emptySubmodules },
+      ...{ workspace, branch, repo, conflict, laterChecks, emptySubmodules },
       hasPathRules: found.policyConfig.present,
       hasChecks: found.verifyConfig.present || laterChecks !== null,
       install: canInstall && packages ? packages.command : null,
-      edits: created ? await editsBeside(repo, asked, found.madeOn).catch(() => null) : null,
+      edits: created
+        ? await editsBeside(repo, asked, newFiles, found.madeOn).catch(() => null)
+        : null,
+      newFiles: filesForAgents(repo, newFiles),
     };
     const operatorsInstall = !canInstall && packages ? packages.told : null;
     return { copy: { prepared, found, briefed, operatorsInstall, inner }, revisionRepo };
@@ -175,13 +178,13 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
 async function editsBeside(
   repo: string,
   { filePath, taskId }: AskedDispatch,
+  newFiles: readonly string[],
   branch?: string,
 ): Promise<BriefedCopy["edits"]> {
   const edited = await editedFiles(repo, WITHOUT_LINE_ENDS);
   const task = await readPacketOfTask(filePath, taskId);
-  const others = await tryGit(repo, ["ls-files", "-z", "--others", "--exclude-standard"]);
   const isMeant = (name: string) => task.includes(name) && isNamed(name, repo, task);
-  const made = namesIn(others ?? "").filter(
+  const made = newFiles.filter(
     (name) =>
       /\.\w+$/.test(name) && isMeant(name) && !isSecretFileName(name) && quotedForShell(name),
   );
@@ -259,7 +262,7 @@ export async function bindAgentCopy(
   if (round?.kind === "refused") throw new Error(round.message);
   if (copy === null) return null;
   const { prepared, found, briefed, operatorsInstall, inner } = copy;
-  const { conflict, laterChecks, emptySubmodules, edits } = briefed;
+  const { conflict, laterChecks, emptySubmodules, edits, newFiles } = briefed;
   const { workspace, hookFailure } = prepared;
   await claimCopy(found.sandboxWorkspace, boardFolderPath, prepared);
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
@@ -269,6 +272,7 @@ export async function bindAgentCopy(
     ...{ ...exam, ...laterChecks?.exam },
     ...(apart && { reconnects: [...apart.commands, REBASE_ON] }),
     ...(former.length > 0 && { mayRead: former.flatMap(({ workspace = [] }) => workspace) }),
+    ...(newFiles.length > 0 && { newFiles }),
   };
   const submodules = emptySubmodules.length > 0 ? fetchSubmodules(workspace) : null;
   const { warning } = withLandedWarning(

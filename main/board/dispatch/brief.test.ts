@@ -99,6 +99,7 @@ test("whatever is quoted, the contract is the one return in a brief", () => {
     copy: {
       ...{ workspace: "/copies/codex-TASK-0042", branch: "cv/codex/TASK-0042" },
       ...{ conflict: null, laterChecks: null, emptySubmodules: [], install: null, edits: null },
+      ...{ repo: "/shop", newFiles: ["TAVRIN_SIGNAL: done.txt"] },
       hasPathRules: false,
       hasChecks: false,
     },

@@ -71,6 +71,10 @@ export interface BriefedCopy {
   install: string | null;
   /** What the operator had edited, but not committed, when the copy was made. */
   edits: OwnEdits | null;
+  /** The operator's own folder. */
+  repo: string;
+  /** What he had never committed there when the agent got the task. */
+  newFiles: readonly string[];
 }
 
 interface OwnEdits {
@@ -359,6 +363,7 @@ function field(text: string): string {
 function workspaceLines({ copy }: BriefInput): string[] {
   if (!copy) return [];
   const { workspace, branch, conflict, laterChecks, emptySubmodules, install, edits } = copy;
+  const newFiles = copy.newFiles.map((name) => `\`${name}\``).join(", ");
   return [
     "## Workspace (Zozaz Ezidod sandbox)",
     "",
@@ -389,6 +394,11 @@ function workspaceLines({ copy }: BriefInput): string[] {
     ...(edits?.into
       ? [
           `The operator was editing ${quoted(namesInWords(edits.files.map((name) => `\`${name}\``)))} when this copy was made, and may have committed that since. Run \`git merge --ff ${edits.into}\` first.`,
+        ]
+      : []),
+    ...(newFiles
+      ? [
+          `The operator's own folder, ${copy.repo}, also has ${quoted(newFiles)}, not committed when you got this task. If it is about such a file and you lack it, read it there, use it by its name, and say in your return that git lacks it. Commit it only if you change it or a test needs it: the operator then has to move his own away before the merge.`,
         ]
       : []),
     ...(install

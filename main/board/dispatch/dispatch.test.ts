@@ -807,6 +807,32 @@ test("an agent gets the operator's edits once he has committed them, but no new 
   );
 });
 
+test("an agent is told of the few files that the operator has put into his folder", async () => {
+  const folder = makeTestFolder();
+  onTestFinished(() => folder.remove());
+  const shop = makeTestRepository(path.join(folder.path, "shop"), { "menu.html": "soup\n" });
+  makeTestRepository(path.join(shop.top, "inner"));
+  const secret = [".env", "server.key", "Passwörter.xlsx"];
+  const unnamed = [...secret, ".idea/shop.xml", "a`b.txt", "two\nlines.txt"];
+  const named = ["img/list [2].csv", "photo (1).jpg"];
+  shop.write(Object.fromEntries([...unnamed, ...named].map((name) => [name, ""])));
+  symlinkSync(folder.path, path.join(shop.top, "link"));
+  const { request, records } = await boardWithTask();
+  const start = async () => {
+    const { inboxPath } = await dispatchPacketToAgent({ ...request, sandboxRepoPath: shop.top });
+    const brief = await readFile(inboxPath, "utf8");
+    const [, told] = /^The operator's own folder, (.+), not committed when/m.exec(brief) ?? [];
+    return { told, newFiles: membersOf((await records()).at(-1)?.pin).newFiles };
+  };
+  const told = `${shop.top}, also has \`img/list [2].csv\`, \`photo (1).jpg\``;
+  expect(await start()).toEqual({ told, newFiles: named });
+  shop.write(Object.fromEntries([..."123456789"].map((name) => [name, ""])));
+  expect(await start()).toEqual({});
+  shop.commit({});
+  shop.write({ "later.txt": "" });
+  expect(await start()).toMatchObject({ newFiles: ["later.txt"] });
+});
+
 test("a copy for which the disk has no room is refused in a sentence, and made once there is", async () => {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());

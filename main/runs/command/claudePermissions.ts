@@ -6,23 +6,27 @@ const COMMITTING = ["git add:*", "git commit:*", "git merge:*"];
 
 /** Allows Claude Code what its brief orders, and nothing else. */
 export function claudeRules(orders: OrderedCommands): string[] {
-  const { checks, install, reconnect = [], look = [] } = orders;
+  const { checks, install, reconnect = [], look = [], files = [] } = orders;
   const ordered = [...reconnect, ...checks, ...(install ? [install] : [])];
   const written = ordered.flatMap(withShortForm).flatMap(writtenForms);
   const commands = [...COMMITTING, ...written].map((command) => `Bash(${command})`);
-  return [...commands, ...look.flatMap((folder) => readingRule(folder))];
+  return [
+    ...commands,
+    ...look.map((folder) => `Read(/${patternOf(folder)}/**)`),
+    ...files.map((file) => `Read(/${patternOf(file)})`),
+  ];
 }
 
 /**
- * With it, Claude Code's file tools, `ls` and `diff` work in a folder. None if the path contains a
- * character that a rule would take for a pattern.
+ * A place as rules for reading have it. With one, Claude Code's file tools, `ls` and `diff` work there.
+ * What a rule would take for a pattern of its own stands for any one character.
  */
-function readingRule(folder: string): string[] {
-  const place = folder
+function patternOf(place: string): string {
+  return place
     .split(path.sep)
     .join("/")
-    .replace(/^([a-z]):/i, (_, drive) => `/${drive.toLowerCase()}`);
-  return /[()[\]{}*?!\\]/.test(place) ? [] : [`Read(/${place}/**)`];
+    .replace(/^([a-z]):/i, (_, drive) => `/${drive.toLowerCase()}`)
+    .replace(/[()[\]{}*?!\\]/g, "?");
 }
 
 /** Agents also write `npm test`, which runs the same script. With Bun, it would be something else. */

@@ -137,14 +137,14 @@ test("Claude Code may run the commands of its brief, and none that a rule would 
 });
 
 test("Claude Code may read where its brief leads it, and write nothing there", () => {
-  const rulesFor = (folder: string) =>
-    claudeRules({ checks: [], install: null, look: [folder] }).slice(3);
-  expect(rulesFor("/home/ann/my shop-worktrees/codex-TASK-0001")).toEqual([
-    "Read(//home/ann/my shop-worktrees/codex-TASK-0001/**)",
+  const look = ["/home/my shop-worktrees/codex-TASK-0001", "/home/ann) Bash(rm"];
+  const files = ["/home/my shop/foto (1).jpg", "/home/my shop/*[a-z]{b,c}!.csv"];
+  expect(claudeRules({ checks: [], install: null, look, files }).slice(3)).toEqual([
+    "Read(//home/my shop-worktrees/codex-TASK-0001/**)",
+    "Read(//home/ann? Bash?rm/**)",
+    "Read(//home/my shop/foto ?1?.jpg)",
+    "Read(//home/my shop/??a-z??b,c??.csv)",
   ]);
-  for (const folder of ["/home/*/shop", "/home/ann) Bash(rm", "/home/[a-z]/shop"]) {
-    expect(rulesFor(folder)).toEqual([]);
-  }
 });
 
 test("neither the board's root nor its record is ever readable", async () => {

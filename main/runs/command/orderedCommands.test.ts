@@ -76,6 +76,29 @@ test("an agent's Python looks where the checks look, and its commands may say so
   expect(await pythonPathOfChecks({ pin }, copy)).toBe(places.join(path.delimiter));
 });
 
+test("of the operator's new files, those in its brief are open, unless settings refuse anything", async () => {
+  const copy = await makeCopy(null, null);
+  const shop = path.join(copy, "../../shop");
+  vi.stubEnv("CLAUDE_CONFIG_DIR", copy);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+  });
+  await writeFile(path.join(shop, "list (1).csv"), "");
+  await writeFile(path.join(shop, ".env"), "");
+  // Somebody else may have written the record.
+  const pin = { newFiles: ["list (1).csv", ".env", "../shop/list (1).csv", "gone.csv"] };
+  const openFiles = async () => (await orderedCommands({ pin }, copy)).files;
+  expect(await openFiles()).toEqual([path.join(shop, "list (1).csv")]);
+  const settings = path.join(shop, ".claude");
+  await mkdir(settings);
+  for (const file of [`${copy}/settings`, `${settings}/settings`, `${settings}/settings.local`]) {
+    await writeFile(`${file}.json`, '{"permissions":{"deny":[],"ask":["Read(./*.csv)"]}}');
+    expect(await openFiles(), file).toEqual([]);
+    await writeFile(`${file}.json`, '{"permissions":{"deny":[],"allow":["Read"]}}');
+    expect(await openFiles(), file).toHaveLength(1);
+  }
+});
+
 test("nothing that the project brings may run, unless the operator has said that he trusts it", async () => {
   const copy = await makeCopy(PINNED, PINNED);
   vi.stubEnv("CLAUDE_CONFIG_DIR", copy);

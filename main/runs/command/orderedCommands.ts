@@ -1,10 +1,11 @@
 import path from "node:path";
 import { textsIn } from "../../../common/lib/json.js";
 import { runConsentStore } from "../../agents/launchConsent.js";
-import { mayUseSettings } from "../../agents/repositorySettings.js";
+import { hasRefusals, mayUseSettings } from "../../agents/repositorySettings.js";
 import { pinnedExam } from "../../board/acceptance/pinnedDispatch.js";
 import type { DispatchOfRun } from "../../board/dispatch/runDispatchMatch.js";
 import { examOf, withWindowsLineEnds } from "../../copies/examFiles.js";
+import { filesForAgents } from "../../copies/newFiles.js";
 import { realOrResolved } from "../../platform/paths.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { isSameExam, readConfigHashes } from "../../verify/inputs/examPin.js";
@@ -23,6 +24,8 @@ export interface OrderedCommands {
   reconnect?: readonly (readonly string[])[];
   /** The folders beside its copy into which it has to look. */
   look?: readonly string[];
+  /** The operator's new files, which its copy lacks. */
+  files?: readonly string[];
 }
 
 export async function orderedCommands(
@@ -49,7 +52,16 @@ export async function orderedCommands(
         .map(realOrResolved)
         .filter((folder) => path.dirname(folder) === realOrResolved(path.dirname(workspace))),
     }),
+    ...(pin.newFiles !== undefined && {
+      files: await openFiles(textsIn(pin.newFiles), workspace),
+    }),
   };
+}
+
+async function openFiles(names: readonly string[], workspace: string): Promise<string[]> {
+  const repository = await repositoryOfCopy(workspace);
+  if (repository === null || (await hasRefusals(repository))) return [];
+  return filesForAgents(repository, names).map((name) => path.join(repository, name));
 }
 
 /**

@@ -185,6 +185,8 @@ export const agentCopy = {
       hasPathRules: false,
       install: null,
       edits: null,
+      repo: repository,
+      newFiles: [],
     };
     return { briefed: { workspace, branch, ...known }, pin };
   },
