@@ -470,7 +470,7 @@ export interface LatestLaneReturn extends Partial<WithheldClaim> {
   chainPosition: number;
   chainHash: string;
   at?: string;
-  /** As recorded. A withheld return has `NEEDS_OPERATOR`. */
+  /** As recorded, but `reportedState` of a pasted one. A withheld return has `NEEDS_OPERATOR`. */
   state?: string;
   /** The newest return that hands over work. Progress notes and other agents' claims don't. */
   work?: { chainPosition: number; chainHash: string; state: string };

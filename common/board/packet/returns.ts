@@ -97,6 +97,7 @@ export function dispatchAnsweredBy({
 
 interface ReturnClaim extends AnsweredDispatch {
   state?: string | undefined;
+  agentAttribution?: string | undefined;
   originalState?: string | undefined;
   assignmentStatus?: string | undefined;
 }
@@ -108,16 +109,25 @@ interface ReturnClaim extends AnsweredDispatch {
  * it counts.
  */
 export function stateClaimedBy(
-  { state, originalState, assignmentStatus, ...answered }: ReturnClaim,
+  { state, agentAttribution, originalState, assignmentStatus, ...answered }: ReturnClaim,
   lastDispatchId: string | undefined,
 ): string | undefined {
-  if (assignmentStatus === undefined) return state;
+  if (assignmentStatus === undefined) return reportedState(state, agentAttribution);
   const dispatchId = dispatchAnsweredBy(answered);
   const isOwn =
     assignmentStatus === "assignment_unbound" &&
     dispatchId !== undefined &&
     dispatchId === lastDispatchId;
   return isOwn ? originalState : undefined;
+}
+
+/**
+ * The State that an agent reports. The operator pastes what it has ended with, so `READY` means there
+ * that its work is done.
+ */
+export function reportedState<Said extends string | undefined>(state: Said, by: unknown) {
+  const isDone = state === "READY" && by === "manual_operator";
+  return isDone ? "RETURNED_UNREVIEWED" : state;
 }
 
 const PROGRESS_STATES: ReadonlySet<string> = new Set<StateRead>([

@@ -75,6 +75,11 @@ test.each<[what: string, records: NewBoardEvent[], requests: string[]]>([
     [...plums, returned("codex", "BLOCKED"), asked("codex", "Pears."), ...toClaude],
     ["codex: Plums.", "codex: Pears."],
   ],
+  [
+    "the operator pasted what its agent said, which began with READY and may end with a question",
+    [...plums, returned("codex", "READY", { agentAttribution: "manual_operator" })],
+    ["codex: Plums."],
+  ],
   ["it was done", [...plums, returned("codex"), ...toClaude], []],
   [
     "it was done, and more returned unfinished",

@@ -9,6 +9,7 @@ import {
   ASSIGNMENT_STATUSES,
   dispatchAnsweredBy,
   isProgressNote,
+  reportedState,
   stateClaimedBy,
 } from "../../../common/board/packet/returns.js";
 import { agentsNextStep, returnWords } from "../../../common/board/packet/returnWords.js";
@@ -66,7 +67,7 @@ const returnsByLane = rememberedWithWalk(
       for (const agent of authorsOf(record)) {
         const laneId = laneControlId(taskId, agent);
         const withheld = withheldClaim(record);
-        const state = textOrAbsent(record.state);
+        const state = reportedState(textOrAbsent(record.state), record.agentAttribution);
         const claimed = stateClaimedBy({ state, ...withheld }, dispatched.get(laneId));
         const isWork = claimed !== undefined && !isProgressNote(claimed);
         const words = {
@@ -115,7 +116,11 @@ export function finishedAt(
     .get(laneId)
     ?.findLast(
       ({ work }) =>
-        work && work.chainPosition <= until && !isPausedState(normalizeStateForRead(work.state)),
+        work &&
+        work.chainPosition <= until &&
+        // What the operator pastes can begin with it and end with a question.
+        records[work.chainPosition - 1]?.state !== "READY" &&
+        !isPausedState(normalizeStateForRead(work.state)),
     );
   return finished?.work?.chainPosition ?? 0;
 }

@@ -1,7 +1,7 @@
 import path from "node:path";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { safeAgentSlug } from "../../../common/board/lanes.js";
-import { isProgressNote } from "../../../common/board/packet/returns.js";
+import { isProgressNote, reportedState } from "../../../common/board/packet/returns.js";
 import type { TaskStep } from "../../../common/board/taskSteps.js";
 import { membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import { requireString } from "../../../common/lib/signalText.js";
@@ -63,7 +63,8 @@ export function taskStepsOf(records: readonly BoardEventRecord[], taskId: string
         });
         break;
       case "agent_signal": {
-        const state = textOrEmpty(record.originalState ?? record.state);
+        const said = textOrEmpty(record.originalState ?? record.state);
+        const state = reportedState(said, record.agentAttribution);
         const [author, another] = authors;
         if (author === undefined || another !== undefined || isProgressNote(state)) break;
         const last = newest.get(author);

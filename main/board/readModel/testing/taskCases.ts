@@ -12,6 +12,8 @@ const given = (agent: string, id = agent) =>
   dispatchOf(TASK, agent, { id, pin: pinOf(`/copies/${agent}`) });
 export const returned = (agent: string, state = "RETURNED") =>
   event("agent_signal", { agent, state });
+const ready = returned("codex", "READY");
+const pasted = (signal: object) => ({ ...signal, agentAttribution: "manual_operator" });
 /** A block that the agent itself wrote into the packet. */
 const byHand = (agent: string, dispatchId = agent) => ({
   ...returned(agent, "NEEDS_OPERATOR"),
@@ -183,6 +185,18 @@ export const TASK_CASES: TaskCase[] = [
     state: "IN_PROGRESS",
     records: [codex, returned("codex"), sendBack, given("codex", "second")],
     is: ["IN_PROGRESS", "given", "run start"],
+  },
+  {
+    what: "sent back, with a note that it is ready",
+    state: "RETURNED_UNREVIEWED",
+    records: [codex, returned("codex"), sendBack, given("codex", "second"), ready],
+    is: ["IN_PROGRESS", "given", "run start"],
+  },
+  {
+    what: "sent back, and ready as its agent ended, which the operator pasted",
+    state: "RETURNED_UNREVIEWED",
+    records: [codex, returned("codex"), sendBack, given("codex", "second"), pasted(ready)],
+    is: ["RETURNED_UNREVIEWED", "returned", "checks accept requestChanges"],
   },
   {
     what: "accepted for one of two agents",
