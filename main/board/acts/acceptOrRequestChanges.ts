@@ -22,7 +22,7 @@ import { type MergeNote, noteOfMerge, withoutNames } from "../acceptance/mergeNo
 import { laneOriginIn } from "../acceptance/pinnedDispatch.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { otherHolderOf } from "../lanes/copyHolder.js";
-import { copiesOf, dispatchedAgent } from "../lanes/dispatchRecord.js";
+import { copiesOf, newestDispatch } from "../lanes/dispatchRecord.js";
 import { newRecordId } from "../lanes/fields.js";
 import { assertLaneFree } from "../lanes/laneHolds.js";
 import { heldLanesFromEventPath } from "../lanes/laneProjection.js";
@@ -249,11 +249,5 @@ async function newestDispatchId(
 ): Promise<string | null> {
   const walk = await walkWithSecondLook(eventPath).catch(() => null);
   if (!walk?.valid || !walk.anchorValid) return null;
-  const dispatch = walk.chained.findLast(
-    (record) =>
-      record.type === "dispatch" &&
-      record.taskId === taskId &&
-      (agentId === undefined || dispatchedAgent(record) === agentId),
-  );
-  return typeof dispatch?.id === "string" ? dispatch.id : null;
+  return textOrAbsent(newestDispatch(walk.chained, taskId, agentId)?.id) ?? null;
 }

@@ -11,6 +11,7 @@ import { assertCopyIsClosed } from "../../repository/copiesAccess.js";
 import { assertMayRunIn } from "../../repository/knownRepositories.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { assertOwnCopy } from "../lanes/copyHolder.js";
+import { newestDispatch } from "../lanes/dispatchRecord.js";
 import { assertLaneNotHeld } from "../lanes/heldLane.js";
 import { evaluateLaneCommands } from "../lanes/laneAuthority.js";
 import { laneProjectionFromWalk } from "../lanes/laneProjection.js";
@@ -63,31 +64,36 @@ export async function assertRunDispatchMatches(run: RunDispatchClaim): Promise<D
   return { dispatchId: assignment.assignmentId, agentId, pin };
 }
 
-/** Whether the agent has got no other instructions for the task since this run's. */
+/**
+ * Whether the agent has got no other instructions for the task since this run's. It may have lost the
+ * task since: the operator still reads what it did.
+ */
 export async function isDispatchCurrent(
   run: Pick<RunRecord, "boardFolderPath" | "taskId" | "agent" | "dispatchId">,
 ): Promise<boolean> {
-  const current = await currentDispatch(run);
-  return current !== undefined && current.dispatch.id === run.dispatchId;
+  const { walk, agentId } = await verifiedLanes(run);
+  const newest = newestDispatch(walk.chained, run.taskId, agentId);
+  return newest !== undefined && newest.id === run.dispatchId;
 }
 
-async function currentDispatch({
-  boardFolderPath,
-  taskId,
-  agent,
-}: Pick<RunDispatchClaim, "boardFolderPath" | "taskId" | "agent">) {
+type RunLane = Pick<RunDispatchClaim, "boardFolderPath" | "taskId" | "agent">;
+
+async function verifiedLanes({ boardFolderPath, agent }: RunLane) {
   assertBoardPathSafe(boardFolderPath);
   const walk = await walkWithSecondLook(eventPathOf(boardFolderPath));
-  const { valid, anchorValid, chained } = walk;
-  if (!valid || !anchorValid) throw new Error("Run requires a verified dispatch chain.");
-  const lanes = evaluateLaneCommands(chained);
+  if (!walk.valid || !walk.anchorValid) throw new Error("Run requires a verified dispatch chain.");
+  const lanes = evaluateLaneCommands(walk.chained);
   if (!lanes.valid) throw new Error("Run assignment authority is unverifiable.");
-  const agentId = await resolveStableAgentId(boardFolderPath, "", agent);
+  return { walk, lanes, agentId: await resolveStableAgentId(boardFolderPath, "", agent) };
+}
 
+async function currentDispatch(run: RunLane) {
+  const { taskId } = run;
+  const { walk, lanes, agentId } = await verifiedLanes(run);
   const assignment = lanes.assignments.get(laneControlId(taskId, agentId));
   const dispatch =
     assignment &&
-    chained.find(
+    walk.chained.find(
       (record) =>
         record.type === "dispatch" &&
         record.id === assignment.assignmentId &&

@@ -100,6 +100,17 @@ export const dispatchesByTask = rememberedWithWalk(
   },
 );
 
+/** The last dispatch of a task to this agent or, if none is named, to anybody. */
+export function newestDispatch(
+  records: readonly BoardEventRecord[],
+  taskId: string,
+  agentId: string | undefined,
+): BoardEventRecord | undefined {
+  return dispatchesByTask(records)
+    .get(taskId)
+    ?.findLast((record) => agentId === undefined || dispatchedAgent(record) === agentId);
+}
+
 /**
  * The copies in which an agent was given a task, newest first. A record that doesn't verify gives
  * none; whoever asks then refuses elsewhere.

@@ -11,7 +11,10 @@ import {
 import path from "node:path";
 import { expect, test, vi } from "vitest";
 import type { RunRecord, RunReturnLane } from "../../../common/runs/runs.js";
+import { reassignRecord } from "../../board/lanes/commandRecords.js";
+import { assignmentOf } from "../../board/lanes/testing/chain.js";
 import { runProgramSync } from "../../platform/processes.js";
+import { appendBoardEventLine } from "../../record/appendEvent.js";
 import { stagedPaths, stageTaskFiles } from "../command/stagedTaskFiles.js";
 import { createRunTempDir, sweepRunTempDirs } from "../leftovers/runTempLifecycle.js";
 import { createRunRecord } from "../runRecords.js";
@@ -82,6 +85,17 @@ test.each<[string, (left: LeftRun) => unknown, string[]]>([
       return dispatch("kimi", "TASK-0007", "d2");
     },
     [],
+  ],
+  [
+    "has lost the task to another one since",
+    async ({ copy, board, packetPath, dispatch }) => {
+      appendFileSync(copy, returned("Done"));
+      const lane = { ...assignmentOf("TASK-0007", "kimi", "d1-TASK-0007-kimi"), packetPath };
+      const move = { requestId: "request-1", priorState: "IN_PROGRESS", toAgent: "codex" };
+      await appendBoardEventLine(board, reassignRecord(lane, { ...move, reason: "On leave." }));
+      await dispatch("codex", "TASK-0007", "d2");
+    },
+    ["Done"],
   ],
   ["returned nothing", () => {}, []],
   [
