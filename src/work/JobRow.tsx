@@ -6,6 +6,7 @@ import { Row } from "../components/ui/Rows.js";
 import { toneClass } from "../components/ui/tone.js";
 import { lastTwoPathParts } from "../lib/pathName.js";
 import { timeAgo } from "../lib/times.js";
+import { runStates } from "../runs/runStates.js";
 import { type JobCard, jobCardStates, jobMarks, jobStateDefinition } from "./jobCards.js";
 
 interface Props {
@@ -31,11 +32,13 @@ export const JobRow = memo(function JobRow(props: Props) {
   const { jobId, state, title, taskId, packetPath, agents, lastEventAt, waits, lostReturns } = card;
   const canPark = state !== "parked" && !card.isParkedAtWork && taskId && packetPath;
   const details = [
-    withState && (
-      <span className={toneClass(jobCardStates[state].tone)} title={jobStateDefinition(state)}>
-        {jobCardStates[state].label}
-      </span>
-    ),
+    card.isQueued
+      ? runStates.queued.label
+      : withState && (
+          <span className={toneClass(jobCardStates[state].tone)} title={jobStateDefinition(state)}>
+            {jobCardStates[state].label}
+          </span>
+        ),
     card.isParkedAtWork && jobCardStates.parked.label,
     waits && <b className={toneClass("attention")}>{waits}</b>,
     lostReturns && <b className={toneClass("attention")}>{lostReturns}</b>,
@@ -51,7 +54,7 @@ export const JobRow = memo(function JobRow(props: Props) {
   return (
     <Row
       id={rowId(jobId)}
-      mark={jobMarks[state]}
+      mark={card.isQueued ? runStates.queued.mark : jobMarks[state]}
       title={title}
       selected={selected}
       onClick={() => onOpen(card)}

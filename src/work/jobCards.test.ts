@@ -44,6 +44,9 @@ test("says what each agent waits for, and marks what only an agent says", () => 
     jobCardFromLedgerRow(ledgerRowOf("TASK-1", changes));
   expect(cardOf(reported).agentReportsWorking).toBe(true);
   expect(cardOf(working)).not.toHaveProperty("agentReportsWorking");
+  const queued = runRecord("r", { status: "queued", exitCode: null });
+  expect(cardOf({ ...working, run: queued })).toMatchObject({ state: "working", isQueued: true });
+  expect(cardOf({ ...working, run: queued, owner: "claude" })).not.toHaveProperty("isQueued");
   const parkedAtWork = standingAt("working", { state: "DEFERRED" });
   expect(cardOf({ standing: parkedAtWork }).isParkedAtWork).toBe(true);
   const waits = (...acts: StandingAct[]) =>

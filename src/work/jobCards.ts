@@ -46,6 +46,8 @@ export interface JobCard {
   packetPath?: string;
   /** The card counts as working only because its agent says so. */
   agentReportsWorking?: true;
+  /** The run of the agent that the card names waits for its turn. */
+  isQueued?: true;
   /** The operator has parked it, and its agent is still working. */
   isParkedAtWork?: true;
   /** What each of its agents waits for. */
@@ -55,7 +57,7 @@ export interface JobCard {
 }
 
 export function jobCardFromLedgerRow(row: LedgerRow): JobCard {
-  const { taskId, standing } = row;
+  const { taskId, standing, run } = row;
   const waits = waitsFor(standing);
   const state = jobCardState(row);
   return {
@@ -68,7 +70,8 @@ export function jobCardFromLedgerRow(row: LedgerRow): JobCard {
     ...(row.lastRun === null && { hasNeverRun: true }),
     taskId,
     packetPath: row.packetPath,
-    ...(state === "working" && row.run === null && { agentReportsWorking: true }),
+    ...(state === "working" && run === null && { agentReportsWorking: true }),
+    ...(run?.status === "queued" && run.agent === row.owner && { isQueued: true }),
     ...(state === "working" && isParkedState(standing.state) && { isParkedAtWork: true }),
     // While one agent works, another one may wait for the operator.
     ...((state === "needs-you" || state === "working") && waits && { waits }),
