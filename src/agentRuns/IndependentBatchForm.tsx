@@ -123,7 +123,12 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
             </Button>
           </>
         )}
-        {batch.isRunning && <Button onClick={batch.stop}>Stop scheduling more tasks</Button>}
+        {batch.isRunning && (
+          <>
+            <Button onClick={batch.stop}>Stop scheduling more tasks</Button>
+            <p className="hint">Leaving this page does the same.</p>
+          </>
+        )}
         <p role="status">{batch.status}</p>
         <BoardNote />
         {batch.isStarted && !batch.isRunning && (
