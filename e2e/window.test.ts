@@ -12,6 +12,7 @@ import {
   waitFor,
 } from "./machine.js";
 import { pressKeys, pressWhileComposing } from "./pressKeys.js";
+import { openTaskForm } from "./workshop.js";
 
 type WindowBounds = Protocol.Browser.Bounds;
 
@@ -231,9 +232,11 @@ test("opens folders in the picker with double-clicks, and chooses one with the m
   expect(await picked).toBe(shop);
 });
 
-test("opens the task of a notification with each click, even the second", async () => {
+test("opens the task of a notification with each click, even over the form for a new task", async () => {
   const app = await openWindow();
   await app.page.keyboard.press("Control+2");
+  await openTaskForm(app.page);
+  await app.page.keyboard.type("Sort the list");
   await app.page.evaluate("Notification = function () { notices.push(this); }; notices = [];");
   const seen: { focusTaskId: string; focusNonce: number }[] = [];
   for (const kind of ["first-drift", "escalation"] as const) {
@@ -250,6 +253,9 @@ test("opens the task of a notification with each click, even the second", async 
     seen.push(state);
   }
   expect(seen.map(({ focusTaskId }) => focusTaskId)).toEqual(["TASK-0007", "TASK-0007"]);
+  await app.page.getByLabel("Task title").waitFor({ state: "detached" });
+  await openTaskForm(app.page);
+  expect(await app.page.getByLabel("Task title").inputValue()).toBe("Sort the list");
 });
 
 test("opens a section of the settings by its address, and copies the logged events", async () => {

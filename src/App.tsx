@@ -23,6 +23,7 @@ import { getTavrinBridge } from "./lib/bridge.js";
 import { appendDiagnosticEvent } from "./lib/diagnostics.js";
 import { useGoTo } from "./lib/goTo.js";
 import { NewTaskSheetHost } from "./newTask/NewTaskSheetHost.js";
+import { closeNewTaskSheet } from "./newTask/newTaskSheetStore.js";
 import { recentTaskList } from "./newTask/recentTasks.js";
 import { useProjects } from "./project/projectsStore.js";
 import { isOfBoard } from "./project/tasksOfProject.js";
@@ -81,13 +82,17 @@ function DesktopApp({ bridge }: { bridge: TavrinBridge }) {
   );
 }
 
-/** Clicking a system notification opens its task, even if it is clicked again. */
+/**
+ * Clicking a system notification opens its task, even if it is clicked again. The form for a new task
+ * would cover it, and keeps what was typed.
+ */
 function useNotificationClicks(bridge: TavrinBridge): void {
   const goTo = useGoTo();
   useEffect(
     () =>
       bridge.onNotificationOpen(({ taskId }) => {
         recordUsageEvent(analyticsEvents.driftNotificationClicked());
+        closeNewTaskSheet();
         goTo("/ledger", { state: newFocus(taskId) });
       }),
     [bridge, goTo],
