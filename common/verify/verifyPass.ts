@@ -43,14 +43,13 @@ export const VERIFY_FAULTS = {
 /** Begins the summary where the exam is missing or damaged. What is wrong with it follows. */
 export const NOT_LOADED = "verify config unloadable — ";
 
-/**
- * Says why a verification ran no checks, if its record tells. A sentence without its capital letter
- * and full stop.
- */
+/** Why no checks run on a task that began without any. Without its capital letter and full stop. */
+export const STARTED_WITHOUT_CHECKS =
+  "this task was started without committed checks — once your branch has some, request changes, and its agent merges them";
+
+/** Says why a verification ran no checks, if its record tells. In the same form. */
 export function noChecksReason({ startedWithoutChecks, summary }: VerifyFacts): string | undefined {
-  if (startedWithoutChecks === true) {
-    return "this task was started without committed checks — once your branch has some, request changes, and its agent merges them";
-  }
+  if (startedWithoutChecks === true) return STARTED_WITHOUT_CHECKS;
   const [, problem] = textOrEmpty(summary).split(NOT_LOADED);
   return problem?.replace(/\.$/, "");
 }

@@ -10,6 +10,7 @@ import type { ReturnAct } from "../../common/board/standing.js";
 import { textOrAbsent, textOrEmpty } from "../../common/lib/json.js";
 import {
   noChecksReason,
+  STARTED_WITHOUT_CHECKS,
   sameWorkspacePath,
   VERIFY_FAULTS,
 } from "../../common/verify/verifyPass.js";
@@ -171,7 +172,7 @@ function unchecked(
     ops.gauntletArmedLanes.some((lane) => isLaneRecordFor(lane, taskId, agent));
   return hasChecksNow === undefined || mayNeedReview
     ? { kind: "never_run" }
-    : { kind: "no_exam", details: [], reason: noChecksReason({ startedWithoutChecks: true }) };
+    : { kind: "no_exam", details: [], reason: STARTED_WITHOUT_CHECKS };
 }
 
 /**

@@ -8,7 +8,7 @@ import {
   textOrEmpty,
 } from "../../../common/lib/json.js";
 import {
-  noChecksReason,
+  STARTED_WITHOUT_CHECKS,
   sameWorkspacePath,
   VERIFY_FAULTS,
 } from "../../../common/verify/verifyPass.js";
@@ -204,7 +204,7 @@ const NO_CHECKS_RAN: ReadonlySet<unknown> = new Set([
   NO_COPY,
   NEVER_CHECKED,
   ZERO_CHECKS,
-  noChecksReason({ startedWithoutChecks: true }),
+  STARTED_WITHOUT_CHECKS,
 ]);
 
 /** By the reason that the gate gave for its refusal, as recorded. */
