@@ -229,6 +229,31 @@ test("checks that the operator corrects after the start reach the work with a re
   screen.getByDisplayValue(/^My branch has other checks now\./);
 });
 
+test("work without checks that can't be merged goes back, and no run of checks is offered", async () => {
+  vi.stubGlobal("tavrin", { ...bridge, laneDiff: diffReturnedCopy });
+  const work = await makeReturnedWork(null);
+  const done = signalBlock({
+    taskId: TASK,
+    agent: "claude",
+    state: "REVIEW_READY",
+    verdict: "Done.",
+  });
+  await appendFile(work.request.filePath, `\n${done}\n`);
+  work.shop.commit({ "done.txt": "something else\n" });
+  render(<Panel work={work} />);
+  await waitFor(async () => expect((await button("Request changes")).className).toMatch("primary"));
+  expect(screen.queryByRole("button", { name: "Run checks" })).toBeNull();
+  await press("Request changes");
+  screen.getByDisplayValue(/^My branch changed the same lines meanwhile\./);
+  await press("Cancel");
+  // He settles it in a terminal.
+  work.shop.git("reset", "--quiet", "--hard", "HEAD~1");
+  fireEvent.focus(window);
+  await waitFor(async () =>
+    expect((await button("Request changes")).className).not.toMatch("primary"),
+  );
+});
+
 test("an accept covers the commit that any part of the page has shown last", async () => {
   vi.stubGlobal("tavrin", { ...bridge, laneDiff: diffReturnedCopy });
   const work = await returnedTask();

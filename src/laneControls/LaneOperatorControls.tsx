@@ -321,9 +321,9 @@ interface LaneProps extends TaskProps {
 function ChecksInSight(props: LaneProps) {
   const { ops, boardFolderPath, target, standing } = props;
   const lane = laneOf(standing, target.agentId);
-  const { next } = useNextStep({ ops, boardFolderPath, taskId: target.taskId, lane });
+  const { next, obstacle } = useNextStep({ ops, boardFolderPath, taskId: target.taskId, lane });
   // Without checks, a run only notices what the operator has committed himself.
-  const isOfUse = next === "checks" || next === "requestChanges";
+  const isOfUse = next === "checks" || (next === "requestChanges" && obstacle !== "conflict");
   if (!isOfUse && hasNoneToRun(ops, target.taskId, target.agentId)) return null;
   return <Checks {...props} next={next} />;
 }

@@ -12,6 +12,7 @@ const COPY = "/work/claude-copy";
 const REPORT = { path: "audit.md", status: "??" };
 const CODE = { path: "src/a.js", status: "M" };
 
+const CONFLICT = { conflicts: ["src/a.js"], madeOn: "main" };
 const LEFT = { uncommitted: true, uncommittedFiles: ["audit.md"] };
 
 test.each<
@@ -51,6 +52,16 @@ test.each<
   ["work that failed before that", { hasOtherChecks: true }, "failed", "otherChecks"],
   ["the same, merged by hand", { hasOtherChecks: true, files: [] }, "failed", "nothing"],
   ["no change", { files: [] }, true, "nothing"],
+  ["a conflict", CONFLICT, true, "conflict"],
+  ["a conflict beside a report", { ...CONFLICT, ...LEFT, files: [CODE, REPORT] }, true, "conflict"],
+  [
+    "a conflict with a branch that isn't the task's",
+    { ...CONFLICT, madeOn: "old" },
+    true,
+    undefined,
+  ],
+  ["a conflict of unchecked work", CONFLICT, false, undefined],
+  ["a conflict of work that failed", CONFLICT, "failed", undefined],
   ["work that its agent has committed since a run without checks", {}, "before", undefined],
 ])("%s", async (_what, found, isChecked, obstacle) => {
   const { boardFolderPath, dispatch, record } = await makeActBoard();

@@ -26,6 +26,8 @@ export type MergeObstacle =
   | "otherBranch"
   /** Its checks didn't pass, and the operator's branch has others since. */
   | "otherChecks"
+  /** Its checks don't speak against it, but the operator's branch changed the same lines. */
+  | "conflict"
   /** Its agent only reported something, or the operator has merged it by hand. */
   | "nothing";
 
@@ -58,13 +60,21 @@ export function mergeObstacle(
     if (isItsWork) return toCommit(isCommitRefused);
   }
   if (diff.toMoveHere !== undefined || checked === "otherBranch") return "otherBranch";
-  if (isReport) {
+  const isConflict =
+    lane.stage === "returned" && STEP_BY_CHECKS[kind] === "accept" && isInConflict(diff);
+  if (isReport && !isConflict) {
     const isElseChecked = diff.files.length === 1 || kind === "passed" || kind === "no_exam";
     return isElseChecked ? "onlyReport" : undefined;
   }
   if (diff.files.length === 0) return "nothing";
   const isOutdated = lane.stage === "returned" && WITHOUT_PASS.includes(kind);
-  return diff.hasOtherChecks && isOutdated ? "otherChecks" : undefined;
+  if (diff.hasOtherChecks && isOutdated) return "otherChecks";
+  return isConflict ? "conflict" : undefined;
+}
+
+/** On another branch than the task's own, its agent shouldn't merge that one. */
+function isInConflict({ conflicts, into, madeOn = into ?? "" }: LaneDiff): boolean {
+  return conflicts.length > 0 && madeOn === into;
 }
 
 const WITHOUT_PASS: readonly VerifyState["kind"][] = ["failed", "infra_blocked", "no_exam"];
@@ -222,6 +232,12 @@ export const mergeObstacles: Readonly<Record<MergeObstacle, ObstacleTexts>> = {
     next: "requestChanges",
     request: () =>
       "My branch has other checks now. Merge it into yours, mend what they find, and return your work again.",
+  },
+  conflict: {
+    said: " — but your branch changed the same lines, so it can’t be merged",
+    next: "requestChanges",
+    request: () =>
+      "My branch changed the same lines meanwhile. Merge it into yours, so that what both sides meant holds.",
   },
   nothing: { acceptReason: "There is nothing to merge." },
 };

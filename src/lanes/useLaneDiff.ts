@@ -2,6 +2,7 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { LaneDiff } from "../../common/verify/laneDiff.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { type KeyedRead, useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
+import { useWindowFocus } from "../lib/useWindowFocus.js";
 import { returnIdOf } from "./laneRecords.js";
 import { latestVerifyOnPin, trustedDispatchPin } from "./verifyState.js";
 
@@ -20,7 +21,7 @@ export interface LaneDiffRead extends KeyedRead<LaneDiff> {
 
 /**
  * The changes that git finds in the lane's isolated copy. They are read again after each dispatch,
- * return, check and merge, and when git finds newer commits.
+ * return, check and merge, when git finds newer commits, and when the operator returns to a conflict.
  */
 export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
   const { ops, boardFolderPath, taskId, agentId } = lane;
@@ -66,6 +67,11 @@ export function useLaneDiff(lane: ReturnedLane): LaneDiffRead {
     },
     { identity: () => work },
   );
+  useWindowFocus(() => {
+    // He may have settled it in a terminal. After an accept, the merge looks for itself.
+    const isAccepted = ops?.acceptedTasks.some((task) => task.taskId === taskId);
+    if (read.value?.conflicts.length && !isAccepted) read.refresh();
+  });
   return { ...read, hasCopy: workspacePath !== null };
 }
 

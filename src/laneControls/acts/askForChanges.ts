@@ -18,10 +18,8 @@ interface ReturnedWork {
 
 /** What the agent most likely has to change, in words that the operator can send or edit. */
 export function proposedChanges(work: ReturnedWork): string | undefined {
-  if (work.isConflict) {
-    return "My branch changed the same lines meanwhile. Merge it into yours, so that what both sides meant holds.";
-  }
-  const request = work.obstacle && mergeObstacles[work.obstacle].request;
+  const obstacle = work.isConflict ? "conflict" : work.obstacle;
+  const request = obstacle && mergeObstacles[obstacle].request;
   if (request) return request(work.branch ?? "");
   const failed = work.failedChecks
     ?.split(", ")

@@ -16,15 +16,17 @@ import { readOpsSnapshot } from "../../readModel/readOpsSnapshot.js";
 export const TASK = "TASK-0042";
 
 /**
- * A task that was dispatched to Claude, in a repository with these checks, and the copy with a
+ * A task that was dispatched to Claude, in a repository with this check, if any, and the copy with a
  * commit.
  */
-export async function makeReturnedWork(command: string[] = ["test", "-e", "done.txt"]) {
+export async function makeReturnedWork(command: string[] | null = ["test", "-e", "done.txt"]) {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
   const shop = makeTestRepository(path.join(folder.path, "shop"), {
     "README.md": "hello\n",
-    ".corvane/verify.json": JSON.stringify({ version: 1, checks: [{ name: "unit", command }] }),
+    ...(command && {
+      ".corvane/verify.json": JSON.stringify({ version: 1, checks: [{ name: "unit", command }] }),
+    }),
   });
   const boardFolderPath = await makeBoard();
   const filePath = path.join(boardFolderPath, "queue", `${TASK}-mend.md`);
