@@ -83,6 +83,19 @@ test("the commit that was checked is merged, and the merge is on the record", as
   expect(await records()).toHaveLength(3);
 });
 
+test("a merge says if its checks didn't see all that the branch has now", async () => {
+  const { shop, copy, request } = await verifiedWork();
+  shop.commit({ "mine.txt": "mine\n" });
+  expect(await promoteLaneBranch(request)).toMatchObject({
+    gateGreen: true,
+    warning:
+      "main also has changes that these checks didn’t see. Run your tests there before you push.",
+  });
+  copy.commit({ "later.txt": "more\n" });
+  const unchecked = await promoteLaneBranch({ ...request, overrideReason: "A typo." });
+  expect([unchecked.merged, unchecked.warning]).toEqual([true, undefined]);
+});
+
 test("a commit that no check has seen needs a reason, which is recorded first", async () => {
   const { copy, shop, request, target, records } = await verifiedWork();
   const checked = copy.git("rev-parse", "HEAD").slice(0, 8);

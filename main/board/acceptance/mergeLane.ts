@@ -29,6 +29,7 @@ import { type BoardEffects, realEffects } from "../../record/effects.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { containsCommit } from "../../repository/git/containsCommit.js";
 import { workTreeAround } from "../../repository/git/folders.js";
+import { askGit } from "../../repository/git/runner.js";
 import { newPackagesInstalls, placesLackingPackages } from "../../verify/missing/packageInstall.js";
 import { resolveStableAgentId } from "../lanes/agentIdentity.js";
 import { canonicalTaskId, newRecordId } from "../lanes/fields.js";
@@ -114,7 +115,10 @@ export async function promoteLaneBranch(
       left.throwIfAborted();
       return await arrive(promotion, decided, commit);
     });
-    return lacking === null ? result : await withNewPackages(result, merge.repository, lacking);
+    const installable =
+      lacking === null ? result : await withNewPackages(result, merge.repository, lacking);
+    // Last, since the tests need the packages.
+    return await withUncheckedChanges(installable, merge.repository, commit);
   });
 }
 
@@ -216,6 +220,22 @@ async function arrive(
 /** Git leaves the folders of submodules as they are, and `commit -a` would then move them back. */
 function submodulesText(names: readonly string[]): string {
   return `${SAVED_PREFIX}${namesInWords(names)} in your folder isn't at the merged commit yet. Run “git submodule update” there before you commit anything else.`;
+}
+
+/** Work that passed its checks alone can still break what the operator's branch got since. */
+async function withUncheckedChanges(
+  result: PromotionResult,
+  repository: string,
+  commit: string,
+): Promise<PromotionResult> {
+  if (!result.gateGreen) return result;
+  const compare = ["diff-tree", "--quiet", "--ignore-submodules=none", result.laneHead, commit];
+  const answer = await askGit(repository, compare);
+  if (answer.ok || answer.code !== 1) return result;
+  return withLandedWarning(
+    result,
+    `${result.baseBranch} also has changes that these checks didn’t see. Run your tests there before you push.`,
+  );
 }
 
 function bringsPackageList({ merged }: MergePlan): boolean {
