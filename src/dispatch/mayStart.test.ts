@@ -173,6 +173,27 @@ test("goes on in the copy in which the agent already worked, as long as it is th
   }
 });
 
+test("a project's next task is done where its last one was, unless he attached another place", async () => {
+  const sandboxWorkspace = "/old-worktrees/codex-TASK-1";
+  const dispatch = { taskId: TASK, agentId: "codex", agent: "Codex", pin: { sandboxWorkspace } };
+  const sent = { ...dispatch, chainPosition: 3 } as unknown as RecentDispatch;
+  const bridge = startBridge({
+    readOpsSnapshot: async () => freshOps({ recentDispatches: [sent] }),
+  });
+  const places = async (source: ProjectSource) => {
+    const question = {
+      boardFolderPath: "/b",
+      project: projectWith(source),
+      crew: ["codex", "claude"],
+    };
+    const answer = await mayLaunch(bridge, question);
+    return answer?.permits.map(({ handOver }) => handOver.place);
+  };
+  const [old, mine] = ["/old", "/mine"].map((sandboxRepoPath) => ({ sandboxRepoPath }));
+  expect(await places({ kind: "none", target: "" })).toEqual([old, old]);
+  expect(await places({ kind: "repo", target: "/mine" })).toEqual([mine, mine]);
+});
+
 test("asks the operator last, and only about a start that can succeed", async () => {
   addBoundaryRule({ agent: "*", kind: "*", projectId: "*", verb: "ask-first" });
   const hold = { laneId: `codex::${TASK}`, level: "FULL_HUMAN", chainPosition: 7, reason: "wait" };

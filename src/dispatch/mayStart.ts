@@ -21,6 +21,7 @@ import { projectOfTask } from "../lanes/projectOfTask.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
+import { latestTaskOf } from "../project/tasksOfProject.js";
 import { notesOfBoard } from "./boardNotes.js";
 import { notNow } from "./refusalByStanding.js";
 import {
@@ -226,7 +227,10 @@ async function factsOfStart(
   const hindered = runs && canRun && (await runRefusal(bridge, { boardFolderPath, ...lane }));
   if (hindered) return hindered;
   const project = question.project ?? projectOf(question, ops);
-  const copies = copiesOfTask(ops, lane);
+  // A project's next task is done where its last one was.
+  const copies = taskId
+    ? copiesOfTask(ops, lane)
+    : copiesOfTask(ops, { taskId: project && latestTaskOf(project), agentId: "" });
   if (question.isRevision) copies.isSentBack = true;
   const found = handsOver
     ? await findWorkPlace(bridge, { project, copies, needsCopy: canRun })
