@@ -1,4 +1,4 @@
-import { mkdir } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import { basename } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import {
@@ -61,6 +61,14 @@ test("keeps one page for each task, with its conversation and unsent text", asyn
     const [end, below] = await Promise.all([last.boundingBox(), message.boundingBox()]);
     return (end !== null && below !== null && end.y > 0 && end.y < below.y) || undefined;
   });
+
+  const [packet] = (await app.ask("scanBoardFolder", board)).packets;
+  await rm(packet?.path ?? "");
+  await page.keyboard.press("Control+1");
+  await page.getByText("Nothing recorded yet.").waitFor();
+  await page.getByRole("button", { name: /^Sort the list/ }).click();
+  await last.waitFor();
+  expect(page.url()).toBe(address);
 
   const log = await app.ask("missionLoadMostRecent", board);
   expect(log?.transmissions.map(({ text }) => text)).toEqual([
