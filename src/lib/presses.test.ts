@@ -1,4 +1,4 @@
-import { fireEvent } from "@testing-library/react";
+import { createEvent, fireEvent } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { pressedByMouse } from "./presses.js";
 
@@ -29,6 +29,29 @@ test("counts only the first of several quick clicks on a button, wherever the ot
   expect([click(run, 1), click(run, 2), click(word, 3)]).toEqual([true, false, false]);
   expect(press).toHaveBeenCalledTimes(7);
   expect([click(stop, 1), click(run, 2)]).toEqual([true, false]);
+});
+
+test("holds back the second press of a double click, which would close the list that the first opened", () => {
+  document.body.innerHTML = "<button>Agent</button><p>A word</p>";
+  const press = vi.fn();
+  document.addEventListener("pointerdown", press);
+  /** Returns whether the page gets to know of it. */
+  const reaches = (name: "button" | "p", x: number, timeStamp: number) => {
+    const place = document.querySelector(name) ?? document.body;
+    const event = createEvent.pointerDown(place);
+    const at = { x: { value: x }, y: { value: 9 }, timeStamp: { value: timeStamp } };
+    Object.defineProperties(event, at);
+    press.mockClear();
+    fireEvent(place, event);
+    return press.mock.calls.length === 1;
+  };
+  expect(reaches("button", 50, 1000)).toBe(true);
+  // The open list covers the page.
+  expect(reaches("p", 52, 1300)).toBe(false);
+  expect(reaches("button", 90, 1400)).toBe(true);
+  expect(reaches("button", 90, 2000)).toBe(true);
+  expect([reaches("p", 9, 2100), reaches("p", 9, 2200)]).toEqual([true, true]);
+  document.removeEventListener("pointerdown", press);
 });
 
 test("doesn't take a screen reader for the mouse", () => {

@@ -6,8 +6,12 @@ let isOnButton = false;
 let isRepeated = false;
 /** Where the quick clicks began, if it is a button that goes on by one. */
 let stepButton: HTMLElement | null = null;
+/** The last press on a button, and whether the newest one repeats it. */
+let pressed: PointerEvent | null = null;
+let isHeldBack = false;
 
-document.addEventListener("pointerdown", () => (isByMouse = true), true);
+document.addEventListener("pointerdown", notePress, true);
+document.addEventListener("pointerup", holdBack, true);
 document.addEventListener("keydown", noteKey, true);
 document.addEventListener("mousedown", noteClick, true);
 document.addEventListener("click", ignoreRepeated, true);
@@ -22,13 +26,34 @@ function noteKey({ key }: KeyboardEvent): void {
   if (["Tab", "Enter", "F6"].includes(key)) isByMouse = false;
 }
 
+/**
+ * Lists and menus open when they are pressed, and the second press of a double click would close them
+ * again. The browser counts only clicks, so time and place have to tell.
+ */
+function notePress(event: PointerEvent): void {
+  isByMouse = true;
+  const { target, timeStamp, x, y } = event;
+  isHeldBack =
+    pressed !== null &&
+    timeStamp - pressed.timeStamp < 500 &&
+    Math.hypot(x - pressed.x, y - pressed.y) <= 3;
+  const isOnOne = target instanceof Element && target.closest(BUTTONS) !== null;
+  pressed = isHeldBack || isOnOne ? event : null;
+  holdBack(event);
+}
+
+/** Also the end of the press, which a menu's item would take for a click of its own. */
+function holdBack(event: Event): void {
+  if (isHeldBack) event.stopPropagation();
+}
+
 function noteClick(event: MouseEvent): void {
   const { detail, target } = event;
   // A screen reader presses like a mouse, but without counting.
   if (detail === 0) isByMouse = false;
   const place = target instanceof Element ? target : null;
   if (detail < 2) stepButton = place?.closest<HTMLElement>("[data-each-click]") ?? null;
-  const isHere = Boolean(place?.closest(BUTTONS));
+  const isHere = isHeldBack || Boolean(place?.closest(BUTTONS));
   isOnButton = isHere || (detail > 1 && isOnButton);
   isRepeated = detail > 1 && isOnButton;
   ignoreRepeated(event);
