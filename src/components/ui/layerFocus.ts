@@ -130,7 +130,8 @@ export function useLayerFocus({ begin, end }: LayerFocus = {}) {
 }
 
 /** The operator goes on where the text ends that he left there. */
-function goToEnd(field: HTMLTextAreaElement | HTMLInputElement): void {
+export function goToEnd(field: HTMLTextAreaElement | HTMLInputElement | null): void {
+  if (!field) return;
   const { selectionStart, selectionEnd, value } = field;
   // An example is selected, so that typing replaces it. Only fields for text have a selection.
   if (selectionStart === null || selectionStart !== selectionEnd) return;

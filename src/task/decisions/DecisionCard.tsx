@@ -1,6 +1,7 @@
 import type { CanonDecision } from "../../../common/board/canon.js";
 import { Button } from "../../components/ui/Button.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
+import { goToEnd } from "../../components/ui/layerFocus.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { Quote } from "../../components/ui/Quote.js";
 import { TextArea } from "../../components/ui/TextInput.js";
@@ -91,6 +92,7 @@ function RuleEditor({
   return (
     <div className="stack">
       <TextArea
+        ref={goToEnd}
         // Somebody who comes back to a changed text hasn't asked for the focus.
         autoFocus={draft === decisionText}
         aria-label="Rule"

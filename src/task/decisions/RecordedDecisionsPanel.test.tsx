@@ -23,6 +23,8 @@ test("keeps a half-edited rule when the page is left, and saves or drops it on r
 
   open();
   press("Edit");
+  // The operator goes on where the text ends.
+  expect(field().selectionStart).toBe(field().value.length);
   fireEvent.change(field(), { target: { value: "Never skip a test" } });
   open();
   expect(field().value).toBe("Never skip a test");

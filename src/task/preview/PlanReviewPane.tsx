@@ -27,6 +27,7 @@ interface Props {
 /** Shows a project's plan, which the operator can read before and while the agents work. */
 export function PlanReviewPane({ project, plan, onInspectSource, wasInspecting }: Props) {
   const { title, agents = [], chat } = project;
+  const source = useProjectSource(project);
   const { headline, summary, clarifyingQuestions = [], roadmap, proofGates, nextMove } = plan;
   const isPlanned = ownPlan(project) !== undefined;
   const brief = chat.find(({ role }) => role === "operator")?.body ?? title;
@@ -41,7 +42,7 @@ export function PlanReviewPane({ project, plan, onInspectSource, wasInspecting }
         <p className="line hint">
           Review stack <span className="end">Up to three review lanes</span>
         </p>
-        {reviewLanes(project, plan).map((lane) => (
+        {reviewLanes({ ...project, source }, plan).map((lane) => (
           <Lane key={lane.title} lane={lane} />
         ))}
       </section>

@@ -1,9 +1,11 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, it } from "vitest";
+import { saveDefaultRepoPath } from "../../lib/workSettings.js";
 import { newProjectRecord } from "../../project/newProject.js";
 import type { ProjectPlan, ProjectRecord } from "../../project/projectRecord.js";
 import { ROADMAP } from "../../project/testing/roadmap.js";
 import { createTaskPageStore, TaskPageContext } from "../state/taskPageStore.js";
+import { PlanReviewPane } from "./PlanReviewPane.js";
 import { reviewLanes } from "./reviewLanes.js";
 import { SampleProjectPanel } from "./SampleProjectPanel.js";
 import { SourceWorkbench } from "./SourceWorkbench.js";
@@ -55,6 +57,14 @@ it("shows the project's current state, not the one from its creation", () => {
   const source = { kind: "repo", target: "/work/shop" } as const;
   expect(shown({ source })).toContain("Task source attached");
   expect(shown({ isDogfood: true, state: "working" })).toContain("Ostrand is working on");
+});
+
+it("names the repository in which a project without a source of its own is worked on", () => {
+  saveDefaultRepoPath("/shop");
+  const plan = { headline: "", summary: "", nextMove: "", roadmap: [], proofGates: [] };
+  const shown = { project: { ...project, taskId: "TASK-1" }, plan, wasInspecting: false };
+  render(<PlanReviewPane {...shown} onInspectSource={() => {}} />);
+  screen.getByText(/^Source: \/shop\s/);
 });
 
 it("counts only the plan's conditions that can verify something", () => {
