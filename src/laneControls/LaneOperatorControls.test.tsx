@@ -242,6 +242,7 @@ test("work without checks that can't be merged goes back, and no run of checks i
   work.shop.commit({ "done.txt": "something else\n" });
   render(<Panel work={work} />);
   await waitFor(async () => expect((await button("Request changes")).className).toMatch("primary"));
+  screen.getByText(/^No checks were executed: this task was started without committed checks/);
   expect(screen.queryByRole("button", { name: "Run checks" })).toBeNull();
   await press("Request changes");
   screen.getByDisplayValue(/^My branch changed the same lines meanwhile\./);

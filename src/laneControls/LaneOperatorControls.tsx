@@ -44,6 +44,7 @@ import { MergeAccepted } from "./MergeLane.js";
 import { ResumeTask } from "./ResumeTask.js";
 import { StartNotes } from "./StartNotes.js";
 import { useNextStep } from "./useNextStep.js";
+import { verifyStateBanner } from "./verifyBanner.js";
 import { WorkspaceVerifyStrip } from "./WorkspaceVerifyStrip.js";
 import "./laneOperatorControls.css";
 
@@ -324,8 +325,13 @@ function ChecksInSight(props: LaneProps) {
   const { next, obstacle } = useNextStep({ ops, boardFolderPath, taskId: target.taskId, lane });
   // Without checks, a run only notices what the operator has committed himself.
   const isOfUse = next === "checks" || (next === "requestChanges" && obstacle !== "conflict");
-  if (!isOfUse && hasNoneToRun(ops, target.taskId, target.agentId)) return null;
-  return <Checks {...props} next={next} />;
+  if (isOfUse || !hasNoneToRun(ops, target.taskId, target.agentId)) {
+    return <Checks {...props} next={next} />;
+  }
+  // Beside a return on screen, it is said there.
+  if (props.reviewedAgent !== undefined || !lane?.acts.includes("accept")) return null;
+  const { state } = laneVerifyRecord(ops, target.taskId, target.agentId);
+  return <p className="muted">{verifyStateBanner(state).detail}</p>;
 }
 
 interface ChecksProps extends LaneProps {

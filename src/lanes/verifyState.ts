@@ -267,6 +267,11 @@ export function hasNoneToRun(ops: OpsSnapshot, taskId: string, agent: string): b
   return pin.ok && pin.hasChecksNow === false && !latestVerifyOfReturn(ops, taskId, agent);
 }
 
+/** Nobody has to be asked to run checks on such work. */
+export function beganWithoutChecks(state: VerifyState | undefined): boolean {
+  return state?.kind === "no_exam" && state.reason === STARTED_WITHOUT_CHECKS;
+}
+
 /** True if checks were run, whatever their result. */
 export function isVerifyAttempted({ kind }: VerifyState): boolean {
   return kind !== "no_target" && kind !== "never_run" && kind !== "running";

@@ -12,13 +12,14 @@ import {
   crewOut,
   notSentText,
 } from "../state/crewSummary.js";
+import { isWithoutChecks } from "../state/laneEvidence.js";
 import { useBoardRead } from "../state/taskPageStore.js";
 import { CrewLaneRow } from "./CrewLaneRow.js";
 import { HandoffViewer, type ViewedHandoff } from "./HandoffViewer.js";
 import { missingReturnInstructions } from "./returnContract.js";
 import "./crew.css";
 
-function crewText(crew: readonly CrewLaneStatus[], isAccepted: boolean): string {
+function crewText(crew: readonly CrewLaneStatus[], needsNoChecks: boolean): string {
   const waiting = crewOut(crew);
   const notSent = notSentText(crew);
   if (waiting.length > 0) {
@@ -26,7 +27,7 @@ function crewText(crew: readonly CrewLaneStatus[], isAccepted: boolean): string 
   }
   if (notSent) return notSent;
   const returned = "Every selected agent returned.";
-  return isAccepted
+  return needsNoChecks
     ? returned
     : `${returned} Run each lane’s committed checks below to see whether the work actually passes.`;
 }
@@ -59,7 +60,7 @@ export function CrewStatusPanel({ project, isAccepted }: Props) {
         </span>
       }
     >
-      <p className="muted">{crewText(crew, isAccepted)}</p>
+      <p className="muted">{crewText(crew, isAccepted || isWithoutChecks(crew, read?.lanes))}</p>
       {waiting.some(({ taskId }) => taskId) && (
         <div>
           <Button

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { STARTED_WITHOUT_CHECKS } from "../../../common/verify/verifyPass.js";
 import type { VerifyState } from "../../lanes/verifyState.js";
 import type { CrewLaneStatus } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
@@ -34,12 +35,14 @@ test("asks an agent for the block that the board can read", () => {
 
 test("says what the checks of a return said", () => {
   const failed = { kind: "failed", failCount: 1, checkCount: 2 } as VerifyState;
-  const labels = [undefined, failed, { kind: "passed" } as VerifyState].map(
+  const none: VerifyState = { kind: "no_exam", details: [], reason: STARTED_WITHOUT_CHECKS };
+  const labels = [undefined, failed, none, { kind: "passed" } as VerifyState].map(
     (checks) => returnedLaneLabel("codex", checks, undefined).label,
   );
   expect(labels).toEqual([
     "Result received — not checked yet",
     "Result received — checks failed",
+    "Result received",
     "Result received — checks passed",
   ]);
 });

@@ -1,6 +1,6 @@
 import { safeAgentSlug } from "../../../common/board/lanes.js";
 import type { Tone } from "../../components/ui/tone.js";
-import type { VerifyState } from "../../lanes/verifyState.js";
+import { beganWithoutChecks, type VerifyState } from "../../lanes/verifyState.js";
 import type { CrewLaneStatus } from "../../project/projectRecord.js";
 
 export interface LaneLabel {
@@ -48,7 +48,10 @@ export function returnedLaneLabel(
   acceptedAgent: string | undefined,
 ): LaneLabel {
   if (checks?.kind !== "passed") {
-    if (acceptedAgent === undefined) return checks?.kind === "failed" ? FAILED : NOT_CHECKED;
+    if (acceptedAgent === undefined) {
+      if (beganWithoutChecks(checks)) return RECEIVED;
+      return checks?.kind === "failed" ? FAILED : NOT_CHECKED;
+    }
     return safeAgentSlug(acceptedAgent) === agent ? ACCEPTED : RECEIVED;
   }
   const caveat = checks.caveats?.length ? ", with a caveat" : "";

@@ -1,6 +1,6 @@
 import type { OpsSnapshot } from "../../../common/board/opsSnapshot.js";
 import type { RunRecord } from "../../../common/runs/runs.js";
-import type { LaneVerifyRecord } from "../../lanes/verifyState.js";
+import { beganWithoutChecks, type LaneVerifyRecord } from "../../lanes/verifyState.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 
 /** What the board's record contains about one agent of a project. */
@@ -24,6 +24,16 @@ export interface BoardRead {
 /** Null for an agent that has no task yet. */
 export function crewLaneKey({ id, taskId }: Pick<CrewLaneStatus, "id" | "taskId">): string | null {
   return taskId ? `${id}::${taskId}` : null;
+}
+
+/** Whether none of the returned work has checks that could run. */
+export function isWithoutChecks(
+  crew: readonly CrewLaneStatus[],
+  lanes: BoardRead["lanes"] = {},
+): boolean {
+  return crew
+    .filter(({ status }) => status === "returned")
+    .every((lane) => beganWithoutChecks(lanes[crewLaneKey(lane) ?? ""]?.state));
 }
 
 /** Identifies a project's source. It changes when the project gets another one. */

@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { STARTED_WITHOUT_CHECKS } from "../../../common/verify/verifyPass.js";
+import type { VerifyState } from "../../lanes/verifyState.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import type { LaneEvidence } from "./laneEvidence.js";
 import { launchControl, missionStatus, missionSteps, prefersChecking } from "./missionStatus.js";
@@ -116,6 +118,24 @@ test.each([
 ] as const)("leads to the same next step as the other pages: %s", (nextAct, headline, next) => {
   const status = missionStatus({ ...facts({ crewStatus: both }), nextAct });
   expect(status).toMatchObject({ headline, next: expect.stringMatching(next) });
+});
+
+test("asks for checks only where there are some", () => {
+  const unchecked = { kind: "never_run" } as const;
+  const without = { kind: "no_exam", details: [], reason: STARTED_WITHOUT_CHECKS } as const;
+  const told = (returnState: string, state: VerifyState) => {
+    const crewStatus = [lane("codex", "returned", returnState)];
+    const lanes = { "codex::TASK-1": { state } as LaneEvidence };
+    return missionStatus({ ...facts({ crewStatus }), lanes }).explanation;
+  };
+  expect([told("DONE", unchecked), told("DONE", without)]).toEqual([
+    "Every selected agent has returned a signal. A return is an arrival, not a result — run the committed checks on each lane before sealing or exporting.",
+    "Every selected agent has returned a signal. A return is an arrival, not a result.",
+  ]);
+  expect([told("BLOCKED", unchecked), told("BLOCKED", without)]).toEqual([
+    expect.stringContaining("Run the committed checks and accept those lanes - or resolve"),
+    expect.stringContaining("so this task is not ready to seal. Accept those lanes - or resolve"),
+  ]);
 });
 
 test("doesn't wait for an agent that never received the task", () => {

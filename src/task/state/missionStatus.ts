@@ -32,7 +32,7 @@ import {
   isCrewIdle,
   notSentText,
 } from "./crewSummary.js";
-import { crewLaneKey, type LaneEvidence } from "./laneEvidence.js";
+import { crewLaneKey, isWithoutChecks, type LaneEvidence } from "./laneEvidence.js";
 
 /** The state of a project, the reason for it, and the next step. */
 interface MissionStatus {
@@ -238,11 +238,12 @@ function returnedStatus(facts: MissionFacts): MissionStatus {
   const summary = crewStatusSummary(facts.project);
   const { crew, selected, blockedReturns } = summary;
   const verified = verifiedCount(facts);
+  const hasChecks = !isWithoutChecks(crew, facts.lanes);
   if (summary.hasBlockedReturns) {
     const blocked = crewNames(crew.filter(isBlockedReturn));
     return {
       headline: `${blockedReturns} of ${selected} returned without a clean completion`,
-      explanation: `${blocked || "A lane"} returned blocked, partial, or unreviewed, so this task is not ready to seal. Run the committed checks and accept those lanes - or resolve what blocked them - first.`,
+      explanation: `${blocked || "A lane"} returned blocked, partial, or unreviewed, so this task is not ready to seal. ${hasChecks ? "Run the committed checks and accept" : "Accept"} those lanes - or resolve what blocked them - first.`,
       next: `Open ${blocked || "the blocked lane"}'s return, then re-run or request changes on that lane — or accept it explicitly if the partial result is acceptable — before sealing.`,
       tone: "pending",
     };
@@ -259,9 +260,8 @@ function returnedStatus(facts: MissionFacts): MissionStatus {
   }
   return {
     headline: `All selected agents returned · ${verified}/${selected} verified`,
-    explanation:
-      "Every selected agent has returned a signal. A return is an arrival, not a result — run the committed checks on each lane before sealing or exporting.",
-    next: "Run the committed checks on each returned lane from Crew status. Unverified lanes should not be sealed or exported as proof.",
+    explanation: `Every selected agent has returned a signal. A return is an arrival, not a result${hasChecks ? " — run the committed checks on each lane before sealing or exporting" : ""}.`,
+    next: `${hasChecks ? "Run the committed checks on each returned lane from Crew status. " : ""}Unverified lanes should not be sealed or exported as proof.`,
     tone: "pending",
   };
 }

@@ -11,6 +11,7 @@ import type {
 } from "../../../common/board/opsSnapshot.js";
 import { nameOnOpenBoard } from "../../agents/agentNames.js";
 import { isAfter } from "../../lanes/laneRecords.js";
+import { beganWithoutChecks, resolveLaneVerifyState } from "../../lanes/verifyState.js";
 import { pathName } from "../../lib/pathName.js";
 import { clipOneLine, countNoun } from "../../lib/shortTexts.js";
 import {
@@ -134,7 +135,7 @@ function signalSaid(signal: RecentSignal, ops: OpsSnapshot): Said {
   const verify = ops.recentVerifies.find(isCheckOf(signal, ops));
   const bound = verify
     ? `verification bound at chain #${verify.chainPosition ?? "?"}`
-    : "not checked yet";
+    : !beganWithoutChecks(resolveLaneVerifyState(ops, taskId, signal.agent)) && "not checked yet";
   return advisory([`${agent} returned ${taskId}`, claim, bound].filter(Boolean).join(" — "));
 }
 

@@ -102,6 +102,14 @@ test("a return without a signal of its own waits for the operator too", async ()
   expect(buildTowerTicker(ops).ticks[0]?.text).toBe(`codex returned ${TASK} — not checked yet`);
 });
 
+test("doesn't say of work without checks that it wasn't checked yet", async () => {
+  await board.dispatch("codex", { id: "d-1", pin: pinOf(board.boardFolderPath) });
+  returnWork();
+  expect(buildTowerTicker(await read()).ticks[0]?.text).toBe(
+    `codex returned ${TASK} — claims 37 pass`,
+  );
+});
+
 test("a task is settled once its checked work was accepted, and there is nothing to merge", async () => {
   await board.dispatch("codex", { id: "d-1" });
   returnWork();
