@@ -106,13 +106,16 @@ function requestsOf(
     (type === "request_changes" || action === "operator_steer") &&
     record.taskId === taskId &&
     laneIds.includes(laneControlId(taskId, textOrEmpty(agent)));
+  const since = records.slice(metUntil);
   // A note counts from the start that took it along: who returned before hadn't read it.
-  const startWith = ({ id }: BoardEventRecord) =>
-    records.findIndex(({ steeringRecordIds }) => textsIn(steeringRecordIds).includes(`${id}`));
-  const isMet = (request: BoardEventRecord) =>
-    Math.max(records.indexOf(request), startWith(request)) < metUntil;
-  const requests = records.filter(isRequest);
-  return { met: requests.filter(isMet), open: requests.filter((request) => !isMet(request)) };
+  const takenSince = new Set<unknown>(
+    since.flatMap(({ steeringRecordIds }) => textsIn(steeringRecordIds)),
+  );
+  const before = records.slice(0, metUntil).filter(isRequest);
+  return {
+    met: before.filter(({ id }) => !takenSince.has(id)),
+    open: [...before.filter(({ id }) => takenSince.has(id)), ...since.filter(isRequest)],
+  };
 }
 
 function requestIn(record: BoardEventRecord): OpenRequest | undefined {
