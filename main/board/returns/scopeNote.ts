@@ -12,7 +12,7 @@ import { required } from "../../repository/git/answers.js";
 import { headCommit } from "../../repository/git/headCommit.js";
 import { enforceWorkspacePolicy, loadPolicy } from "../../verify/scopePolicy.js";
 import { originOf, pinnedDispatchIn } from "../acceptance/pinnedDispatch.js";
-import { dispatchedAgent, dispatchesByTask } from "../lanes/dispatchRecord.js";
+import { dispatchesByTask, newestDispatch } from "../lanes/dispatchRecord.js";
 
 export interface ListedReturn {
   signal: Pick<AgentSignalRecord, "taskId" | "agent" | "dispatchId">;
@@ -66,10 +66,10 @@ function copyOf(
   records: readonly BoardEventRecord[],
   { taskId, agent, dispatchId }: NewReturn["signal"],
 ): string | undefined {
-  const own = dispatchesByTask(records).get(taskId) ?? [];
-  const dispatch =
-    own.find(({ id }) => id === dispatchId) ??
-    own.findLast((record) => dispatchedAgent(record) === safeAgentSlug(agent));
+  const answered = dispatchesByTask(records)
+    .get(taskId)
+    ?.find(({ id }) => id === dispatchId);
+  const dispatch = answered ?? newestDispatch(records, taskId, safeAgentSlug(agent));
   return textOrAbsent(membersOf(dispatch?.pin).sandboxWorkspace);
 }
 
