@@ -3,7 +3,10 @@ import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
-import type { TestRepository } from "../main/repository/testing/testRepository.js";
+import {
+  makeTestRepository,
+  type TestRepository,
+} from "../main/repository/testing/testRepository.js";
 import {
   type Machine,
   openOnBoard,
@@ -12,7 +15,7 @@ import {
   sharedMachine,
   waitFor,
 } from "./machine.js";
-import { createTask, openProject, openWorkshop, pressKey } from "./workshop.js";
+import { createTask, openProject, openTaskForm, openWorkshop, pressKey } from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -70,6 +73,29 @@ test("asks before each step of a start, and does nothing after a no", async () =
   await press(page, /^Run Codex now/);
   await decline();
   expect(await runsOnBoard(app)).toEqual([]);
+});
+
+test("a task starts in the repository that its form named, whatever the next one is for", async () => {
+  const app = await machine.running();
+  const { page } = app;
+  const next = makeTestRepository(join(board, "..", "next"));
+  await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
+  await openTaskForm(page);
+  const sheet = page.getByRole("dialog", { name: "New task" });
+  await sheet.getByLabel("Task title").fill("Sort the list");
+  await sheet.getByLabel("Objective").fill("Sort it.");
+  await sheet.getByRole("button", { name: "Create task", disabled: false }).click();
+  await sheet.waitFor({ state: "detached" });
+  await openTaskForm(page);
+  await sheet.getByRole("button", { name: "Change" }).click();
+  await pickRepository(app, next.top);
+  await sheet.getByText("Repository · next").waitFor();
+  await sheet.getByRole("button", { name: "Cancel" }).click();
+
+  await page.getByTestId("task-drawer").getByText("Repository · shop").waitFor();
+  await press(page, /^Start this task/);
+  await page.getByText(/^Started — /).waitFor();
+  expect(await readdir(`${repository.top}-worktrees`)).toEqual(["codex-TASK-0001"]);
 });
 
 test("starts a project's agents in its own folder, or asks for a repository before it writes", async () => {

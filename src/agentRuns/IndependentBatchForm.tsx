@@ -25,14 +25,14 @@ import {
 import { mayStart } from "../dispatch/mayStart.js";
 import { prepareHandoff } from "../dispatch/prepareHandoff.js";
 import { requireStarted, runAgent } from "../dispatch/runAgent.js";
-import { useTaskRepository } from "../dispatch/useTaskRepository.js";
+import { useWorkPlace } from "../dispatch/useTaskRepository.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sentenceText } from "../lib/errorTexts.js";
 import { notify } from "../lib/notify.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { useIsOpen } from "../lib/useIsOpen.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
-import { repoDisplayName } from "../lib/workSettings.js";
+import { repoDisplayName, useDefaultRepoPath } from "../lib/workSettings.js";
 import { loadDependencyReleases } from "../runs/dependencyRelease.js";
 import { countStartedRun } from "../runs/runUsageEvents.js";
 import { BoardNote, RepositoryPicker } from "../settings/RepositoryPicker.js";
@@ -144,11 +144,13 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
 
 /** Says if a task starts in another repository than the one above. */
 function OwnRepository({ taskId, agentId }: { taskId: string; agentId: string }) {
-  const own = useTaskRepository(taskId, agentId);
+  const above = useDefaultRepoPath();
+  const repository = useWorkPlace(taskId, agentId);
   return (
-    own && (
-      <p className="muted" title={own}>
-        Repository · {repoDisplayName(own)} · of this task
+    repository &&
+    repository !== above && (
+      <p className="muted" title={repository}>
+        Repository · {repoDisplayName(repository)} · of this task
       </p>
     )
   );

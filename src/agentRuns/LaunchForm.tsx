@@ -20,7 +20,7 @@ import { SelectControl } from "../components/ui/SelectControl.js";
 import { agentRunModeLabel, nonHumanAgents } from "../dispatch/agentModes.js";
 import { TrustedSettingsLine } from "../dispatch/TrustedSettingsLine.js";
 import { isLaunchBusy, type Launch, useLaunch } from "../dispatch/useLaunch.js";
-import { useTaskRepository } from "../dispatch/useTaskRepository.js";
+import { useTaskRepository, useWorkPlace } from "../dispatch/useTaskRepository.js";
 import { LeftOutWords } from "../dispatch/WhoseWords.js";
 import { CopyLink } from "../laneControls/GitCommands.js";
 import { HandoffInstructions } from "../laneControls/HandoffInstructions.js";
@@ -51,6 +51,7 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
   const [taskId, setTaskId] = useState<string | null>(null);
   const [agentId, setAgentId] = useState<string | null>(initialAgentId || null);
   const own = useTaskRepository(taskId, agentId);
+  const repository = useWorkPlace(taskId, agentId);
   const launch = useLaunch({ bridge, board, onRefresh });
 
   const agents = useMemo(() => nonHumanAgents(opsSnapshot?.agents ?? []), [opsSnapshot]);
@@ -101,7 +102,7 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
           />
         </Field>
       </div>
-      {!isPrepared && <RepositoryPicker own={own} disabled={!isChoosing} />}
+      {!isPrepared && <RepositoryPicker taskId={taskId} own={own} disabled={!isChoosing} />}
       {agent && (
         <p className="hint">
           {agentRunModeLabel(agent)} · Configuration does not confirm installation or login.
@@ -158,7 +159,7 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
           </p>
         )}
       </div>
-      {!isPrepared && <BoardNote own={own} />}
+      {!isPrepared && <BoardNote own={repository} />}
       {agent && taskId && (
         <>
           <TrustedSettingsLine taskId={taskId} agentId={agent.id} />

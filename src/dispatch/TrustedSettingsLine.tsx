@@ -7,9 +7,8 @@ import { notify } from "../lib/notify.js";
 import { pathName } from "../lib/pathName.js";
 import { sendAct } from "../lib/sendAct.js";
 import { useKeyedBridgeRead } from "../lib/useKeyedBridgeRead.js";
-import { useDefaultRepoPath } from "../lib/workSettings.js";
 import { copiesOfTask } from "./startPlace.js";
-import { useTaskRepository } from "./useTaskRepository.js";
+import { useWorkPlace } from "./useTaskRepository.js";
 
 const SAID: Partial<Record<SettingsAnswer, (repository: string) => string>> = {
   trusted: (name) => `Claude Code uses the settings that ${name} brings.`,
@@ -23,13 +22,12 @@ export function TrustedSettingsLine({ taskId, agentId }: { taskId: string; agent
   const copy = useBoard(
     ({ opsSnapshot }) => opsSnapshot && copiesOfTask(opsSnapshot, { taskId, agentId }).own,
   );
-  const own = useTaskRepository(taskId, agentId);
-  const repository = useDefaultRepoPath();
+  const repository = useWorkPlace(taskId, agentId);
   const place = {
     boardFolderPath,
     agentId,
     copy: copy ?? undefined,
-    repository: own ?? repository ?? undefined,
+    repository: repository ?? undefined,
   };
   const identity = JSON.stringify(place);
   const bridge = getTavrinBridge();

@@ -7,12 +7,13 @@ import type { RepositoryInspection, RepositoryState } from "../../common/reposit
 import { settingsQuestions } from "../agents/trustRepository.js";
 import { registerBoundaryConfirmHost } from "../boundaries/boundaryConfirm.js";
 import { addBoundaryRule, clearBoundaryRules } from "../boundaries/boundaryStore.js";
-import { saveDefaultRepoPath } from "../lib/workSettings.js";
+import { rememberTaskRepository, saveDefaultRepoPath } from "../lib/workSettings.js";
 import { newProjectRecord } from "../project/newProject.js";
 import type { ProjectSource } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { attemptStart } from "./attemptStart.js";
 import { mayLaunch, mayStart, type StartBridge, type StartStep } from "./mayStart.js";
+import { chooseRepository } from "./startPlace.js";
 import { freshOps, startBridge } from "./testing/startBridge.js";
 
 const TASK = "TASK-1";
@@ -104,6 +105,29 @@ test.each<[string, ProjectSource | null, RepositoryState, string, unknown]>([
   expect(await answerOf(may(["handOver"], { inspectRepository }, { agent }))).toEqual(place);
 });
 
+test("a waiting task stays in the repository that was chosen for it, also when that is gone", async () => {
+  const task = { boardFolderPath: "/b", taskId: TASK };
+  rememberTaskRepository(task, "/shop");
+  saveDefaultRepoPath("/other");
+  const start = (gone: string, taskId = TASK) =>
+    answerOf(
+      may(
+        ["handOver"],
+        { repositoryExists: async ({ path }) => ({ exists: path !== gone }) },
+        { taskId },
+      ),
+    );
+  expect(await start("")).toEqual({ sandboxRepoPath: "/shop" });
+  expect(await start("", "TASK-2")).toEqual({ sandboxRepoPath: "/other" });
+  expect(await start("/shop")).toEqual(refused("/shop no longer exists", "chooseRepository"));
+
+  vi.stubGlobal("tavrin", { pickSourceTarget: async () => "/moved" });
+  await chooseRepository(undefined, task);
+  vi.unstubAllGlobals();
+  saveDefaultRepoPath("/other");
+  expect(await start("/shop")).toEqual({ sandboxRepoPath: "/moved" });
+});
+
 test("asks for a repository that is known only by its address, and remembers it for the project", async () => {
   const { id } = projectWith({ kind: "repo", target: "https://a.b/shop.git" });
   const pickSourceTarget = vi.fn(async () => "/clone");
@@ -128,7 +152,8 @@ test("lets the operator choose another repository where the next start looks for
     return outcome.kind === "refused" && outcome.refusal?.remedies;
   };
   projectsStore.setState({ byId: {} });
-  expect(await remedies()).toEqual([{ kind: "chooseRepository" }]);
+  const task = { boardFolderPath: "/b", taskId: TASK };
+  expect(await remedies()).toEqual([{ kind: "chooseRepository", task }]);
   const { id: projectId } = projectWith({ kind: "repo", target: "/mine" });
   expect(await remedies()).toEqual([{ kind: "chooseRepository", projectId }]);
 });

@@ -228,12 +228,11 @@ async function factsOfStart(
   if (hindered) return hindered;
   const project = question.project ?? projectOf(question, ops);
   // A project's next task is done where its last one was.
-  const copies = taskId
-    ? copiesOfTask(ops, lane)
-    : copiesOfTask(ops, { taskId: project && latestTaskOf(project), agentId: "" });
+  const task = { boardFolderPath, taskId: taskId ?? (project && latestTaskOf(project)) };
+  const copies = copiesOfTask(ops, { ...task, agentId: taskId ? lane.agentId : "" });
   if (question.isRevision) copies.isSentBack = true;
   const found = handsOver
-    ? await findWorkPlace(bridge, { project, copies, needsCopy: canRun })
+    ? await findWorkPlace(bridge, { task, project, copies, needsCopy: canRun })
     : undefined;
   if (found === null || (found && "message" in found)) return found;
   const { place, choose, isJustChosen } = found ?? { place: undefined, choose: [] };

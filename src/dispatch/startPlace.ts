@@ -9,7 +9,11 @@ import { isSentBack, latestDispatchFor, taskDispatches } from "../lanes/laneReco
 import { answerWithin } from "../lib/answerWithin.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { sentenceText } from "../lib/errorTexts.js";
-import { chooseDefaultRepository, readDefaultRepoPath } from "../lib/workSettings.js";
+import {
+  chooseDefaultRepository,
+  readDefaultRepoPath,
+  type TaskOnBoard,
+} from "../lib/workSettings.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { isAbsoluteLocalPath, workFolderFor } from "../project/projectSource.js";
 import { projectsStore } from "../project/projectsStore.js";
@@ -28,6 +32,7 @@ export type PlaceBridge = Pick<
 >;
 
 interface PlaceQuestion {
+  task: TaskOnBoard;
   project: ProjectRecord | undefined;
   copies: TaskCopies;
   /** Ostrand runs the agent, which it never does outside of a copy. */
@@ -38,16 +43,17 @@ const EXISTS_WITHIN_MS = 5000;
 const INSPECTED_WITHIN_MS = 10_000;
 
 /**
- * Where an agent will work: in the place that belongs to the task, or else in the default
- * repository. If there is none, the operator is asked for one. Null if he cancels.
+ * Where an agent will work: in the place that belongs to the task, or else in the repository that
+ * was chosen for it or is the default. If there is none, the operator is asked for one. Null if he
+ * cancels.
  */
 export async function findWorkPlace(
   bridge: PlaceBridge,
-  { project, copies, needsCopy }: PlaceQuestion,
+  { task, project, copies, needsCopy }: PlaceQuestion,
 ): Promise<FoundPlace | StartRefusal | null> {
   const own = await placeOfTask(bridge, project, copies);
-  const known = own?.folder ?? (hasOnlyAddress(project) ? null : readDefaultRepoPath());
-  const repository = known ?? (await chooseRepository(project).catch(refused));
+  const known = own?.folder ?? (hasOnlyAddress(project) ? null : readDefaultRepoPath(task));
+  const repository = known ?? (await chooseRepository(project, task).catch(refused));
   if (repository === null) return null;
   if (typeof repository !== "string") return repository;
   // What was just chosen for a project that had only an address is attached too.
@@ -55,7 +61,7 @@ export async function findWorkPlace(
   // Where an agent already works on the task, no choice would count.
   const choose: ChooseRemedy[] =
     own === null || isAttached
-      ? [{ kind: "chooseRepository", ...(isAttached && { projectId: project?.id }) }]
+      ? [{ kind: "chooseRepository", ...(isAttached ? { projectId: project?.id } : { task }) }]
       : [];
   const problem = await problemOfRepository(bridge, repository, choose);
   const found = { choose, isJustChosen: known === null };
@@ -165,10 +171,13 @@ const refused = (error: unknown): StartRefusal => ({
 
 /**
  * Lets the operator choose a repository: for the project if it has a source of its own, otherwise
- * as the default. Null if he cancels.
+ * for the task and as the default. Null if he cancels.
  */
-export async function chooseRepository(project: ProjectRecord | undefined): Promise<string | null> {
-  if (!project?.source || !workFolderFor(project)) return await chooseDefaultRepository();
+export async function chooseRepository(
+  project: ProjectRecord | undefined,
+  task: TaskOnBoard | undefined,
+): Promise<string | null> {
+  if (!project?.source || !workFolderFor(project)) return await chooseDefaultRepository(task);
   const { source } = project;
   const target = await getTavrinBridge()?.pickSourceTarget({ kind: "repo" });
   if (!target?.trim()) return null;

@@ -1,5 +1,6 @@
 import { pathName } from "../lib/pathName.js";
 import type { ActFailure } from "../lib/sendAct.js";
+import type { TaskOnBoard } from "../lib/workSettings.js";
 
 /** Why an agent can't start now, and what the operator can do about it. */
 export interface StartRefusal {
@@ -19,8 +20,9 @@ export type StartRemedy =
 
 export interface ChooseRemedy {
   kind: "chooseRepository";
-  /** The project that has it as its source. Otherwise it becomes the default. */
+  /** The project that has it as its source. Otherwise it becomes the task's, and the default. */
   projectId?: string | undefined;
+  task?: TaskOnBoard;
 }
 
 export interface MakeOffer {

@@ -43,6 +43,17 @@ export function useTaskRepository(
   return value ?? ownFolder(source ? { source } : undefined);
 }
 
+/** The same, or else the repository that was chosen for the task or is the default. */
+export function useWorkPlace(
+  taskId: string | null,
+  agentId: string | null | undefined,
+): string | null {
+  const boardFolderPath = useBoard((board) => board.folderPath);
+  const own = useTaskRepository(taskId, agentId);
+  const chosen = useDefaultRepoPath({ boardFolderPath, taskId });
+  return own ?? chosen;
+}
+
 /**
  * What a project is about. Without a place of its own, it is the repository in which its agents work,
  * and they get attached texts there.
@@ -51,9 +62,7 @@ export function useProjectSource(project: ProjectRecord | undefined): ProjectSou
   const source = project?.source;
   const isPlace = source !== undefined && !isOnlyText(source);
   const taskId = (!isPlace && project && latestTaskOf(project)) || null;
-  const own = useTaskRepository(taskId, project?.agents?.[0]);
-  const repository = useDefaultRepoPath();
-  const target = own ?? repository;
+  const target = useWorkPlace(taskId, project?.agents?.[0]);
   return useMemo(
     () => (!isPlace && (taskId || source) && target ? { kind: "repo", target } : source),
     [isPlace, source, taskId, target],

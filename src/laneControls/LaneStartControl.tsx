@@ -131,7 +131,7 @@ function StartForm({ phase, agent, taskId, boardFolderPath, onStart, ...props }:
   const isBusy = isStartBusy(phase);
   return (
     <>
-      <RepositoryPicker own={own} onChange={() => onRefusal(null)} />
+      <RepositoryPicker taskId={taskId} own={own} onChange={() => onRefusal(null)} />
       <Button
         kind={isSecond ? "plain" : "primary"}
         busy={isBusy}

@@ -112,7 +112,7 @@ function Merge({ ops, own, ...lane }: MergeProps) {
   const pin = trustedDispatchPin(ops, taskId, agentId);
   if (!pin.ok) return null;
   // The default repository may have changed since the copy was made.
-  const repoPath = repositoryBesideCopy(pin.workspacePath) ?? readDefaultRepoPath();
+  const repoPath = repositoryBesideCopy(pin.workspacePath) ?? readDefaultRepoPath(place);
   if (accepted && fate?.kind === "repositoryAway") {
     return (
       <RepositoryAway

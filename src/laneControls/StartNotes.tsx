@@ -1,9 +1,8 @@
 import { laneControlId } from "../../common/board/lanes.js";
 import { TrustedSettingsLine } from "../dispatch/TrustedSettingsLine.js";
-import { useTaskRepository } from "../dispatch/useTaskRepository.js";
+import { useWorkPlace } from "../dispatch/useTaskRepository.js";
 import { LeftOutWords } from "../dispatch/WhoseWords.js";
 import { isWebShell } from "../lib/bridge.js";
-import { useDefaultRepoPath } from "../lib/workSettings.js";
 import { BoardNote } from "../settings/RepositoryPicker.js";
 import { useLaneActsOfTask } from "./acts/laneActs.js";
 import { ChecksSetup } from "./ChecksSetup.js";
@@ -43,13 +42,12 @@ export function StartNotes({ starts, boardFolderPath, taskId }: Props) {
 }
 
 function RepositoryNotes({ taskId, agentId }: { taskId: string; agentId: string }) {
-  const repo = useDefaultRepoPath();
-  const used = useTaskRepository(taskId, agentId) ?? repo;
+  const repository = useWorkPlace(taskId, agentId);
   return (
-    used && (
+    repository && (
       <>
-        <BoardNote own={used} />
-        <ChecksSetup key={used} repo={used} />
+        <BoardNote own={repository} />
+        <ChecksSetup key={repository} repo={repository} />
       </>
     )
   );

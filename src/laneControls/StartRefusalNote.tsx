@@ -9,7 +9,12 @@ import { runCommandSource, useCommandApproval } from "../agents/useCommandApprov
 import { Button } from "../components/ui/Button.js";
 import { makeRepository } from "../dispatch/makeRepository.js";
 import { chooseRepository } from "../dispatch/startPlace.js";
-import type { MakeOffer, StartRefusal, StartRemedy } from "../dispatch/startRefusal.js";
+import type {
+  ChooseRemedy,
+  MakeOffer,
+  StartRefusal,
+  StartRemedy,
+} from "../dispatch/startRefusal.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
@@ -54,7 +59,7 @@ function Remedy({ remedy, ...props }: Omit<Props, "refusal"> & { remedy: StartRe
     case "makeRepository":
       return <MakeRepository offer={remedy} onChange={onChange} />;
     case "chooseRepository":
-      return <ChooseRepository projectId={remedy.projectId} onChosen={() => onChange(null)} />;
+      return <ChooseRepository remedy={remedy} onChosen={() => onChange(null)} />;
     case "startAgain":
       return onStartAgain && <Button onClick={onStartAgain}>Start it again</Button>;
     case "approveCommand":
@@ -107,14 +112,14 @@ function MakeRepository({ offer, onChange }: { offer: MakeOffer } & Pick<Props, 
 }
 
 interface ChooseProps {
-  projectId: string | undefined;
+  remedy: ChooseRemedy;
   onChosen: () => void;
 }
 
-function ChooseRepository({ projectId, onChosen }: ChooseProps) {
+function ChooseRepository({ remedy: { projectId, task }, onChosen }: ChooseProps) {
   const choose = async () => {
     const project = projectId === undefined ? undefined : projectsStore.getState().get(projectId);
-    const outcome = await sendAct(() => chooseRepository(project));
+    const outcome = await sendAct(() => chooseRepository(project, task));
     if (outcome.kind !== "done") notify.error(outcome.message);
     else if (outcome.answer) onChosen();
   };

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { membersOf, parseJson, trimmedText } from "../../common/lib/json.js";
 import { DEFAULT_REPO_KEY } from "../../common/shell/pageValues.js";
 import { getTavrinBridge } from "./bridge.js";
 import { pathName } from "./pathName.js";
@@ -7,10 +8,34 @@ import { readStored, writeStored } from "./storedValues.js";
 /** Settings about the operator's work that the page stores. */
 
 const API_MODE_KEY = "corvane.apiMode";
+/** Holds the repository of each task for which the operator has read or chosen one. */
+const TASK_REPOSITORIES_KEY = "corvane.taskRepositories";
 
-/** The repository that agents get a copy of, unless a dispatch names another. */
-export function readDefaultRepoPath(): string | null {
-  return readStored(DEFAULT_REPO_KEY)?.trim() || null;
+/** Without a task, the default repository counts. */
+export interface TaskOnBoard {
+  boardFolderPath: string | null;
+  taskId: string | null | undefined;
+}
+
+/**
+ * The repository that agents get a copy of, unless a dispatch names another: for a task the one that
+ * the operator chose for it, whatever he has chosen for others since.
+ */
+export function readDefaultRepoPath(task?: TaskOnBoard): string | null {
+  const chosen = task && trimmedText(taskRepositories()[keyOf(task)]);
+  return chosen ?? (readStored(DEFAULT_REPO_KEY)?.trim() || null);
+}
+
+const keyOf = ({ boardFolderPath, taskId }: TaskOnBoard) => `${taskId} ${boardFolderPath}`;
+
+const taskRepositories = () => membersOf(parseJson(readStored(TASK_REPOSITORIES_KEY) ?? ""));
+
+/** Never forgotten: the task's copy can be gone one day, and its next start makes another. */
+export function rememberTaskRepository(task: TaskOnBoard, path: string): boolean {
+  const all = { ...taskRepositories(), [keyOf(task)]: path };
+  const isStored = writeStored(TASK_REPOSITORIES_KEY, JSON.stringify(all));
+  for (const read of readers) read();
+  return isStored;
 }
 
 export const isolatedCopyNote =
@@ -24,8 +49,8 @@ export function repoDisplayName(path: string | null | undefined): string {
 const readers = new Set<() => void>();
 
 /** The same for a component, which then follows each change. */
-export function useDefaultRepoPath(): string | null {
-  return useSyncExternalStore(followDefaultRepo, readDefaultRepoPath);
+export function useDefaultRepoPath(task?: TaskOnBoard): string | null {
+  return useSyncExternalStore(followDefaultRepo, () => readDefaultRepoPath(task));
 }
 
 function followDefaultRepo(read: () => void): () => void {
@@ -40,11 +65,12 @@ export function saveDefaultRepoPath(path: string): boolean {
   return isStored;
 }
 
-/** Lets the operator choose the default repository. Null if he cancels. */
-export async function chooseDefaultRepository(): Promise<string | null> {
+/** Lets the operator choose the default repository, and that of a task. Null if he cancels. */
+export async function chooseDefaultRepository(task?: TaskOnBoard): Promise<string | null> {
   const path = await getTavrinBridge()?.pickSourceTarget({ kind: "repo" });
   if (!path?.trim()) return null;
-  if (!saveDefaultRepoPath(path)) {
+  const isRemembered = !task?.taskId || rememberTaskRepository(task, path.trim());
+  if (!saveDefaultRepoPath(path) || !isRemembered) {
     throw new Error("The repository could not be remembered on this computer.");
   }
   return path.trim();

@@ -76,7 +76,7 @@ export function NewTaskSheet({ bridge, visible, planner }: Props) {
     const isCreated = await create({
       input: check.input,
       agent,
-      hasRepo: readDefaultRepoPath() !== null,
+      repository: readDefaultRepoPath(),
     });
     if (isCreated) dropSentDraft(newTaskDraft, folderPath, draft);
   }

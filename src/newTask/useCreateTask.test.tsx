@@ -22,7 +22,7 @@ const ORDER: NewTaskOrder = {
     governor: "operator",
   },
   agent: { id: "codex", kind: "codex" },
-  hasRepo: false,
+  repository: "/shop",
 };
 const CREATED = { filename: "TASK-0012-sort.md" } as CreateTaskResult;
 

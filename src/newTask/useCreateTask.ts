@@ -7,17 +7,19 @@ import { agentKindOf } from "../agents/agentNames.js";
 import { analyticsEvents } from "../analytics/analyticsEvents.js";
 import { recordUsageEvent } from "../analytics/usageStore.js";
 import { newFocus } from "../board/focusRequests.js";
-import { useBoard } from "../board/useBoard.js";
+import { boardClient, useBoard } from "../board/useBoard.js";
 import { useGoTo } from "../lib/goTo.js";
 import { notify } from "../lib/notify.js";
 import { sendAct } from "../lib/sendAct.js";
+import { rememberTaskRepository } from "../lib/workSettings.js";
 import type { NewTaskInput } from "./newTaskInput.js";
 import { closeNewTaskSheet, newTaskSheetStore } from "./newTaskSheetStore.js";
 
 export interface NewTaskOrder {
   input: NewTaskInput;
   agent: Pick<AgentProfile, "id" | "kind">;
-  hasRepo: boolean;
+  /** The one that the form named. */
+  repository: string | null;
 }
 
 /**
@@ -30,9 +32,10 @@ export function useCreateTask() {
   const [problem, setProblem] = useState<string | null>(null);
 
   /** Returns whether the task was created. */
-  async function create({ input, agent, hasRepo }: NewTaskOrder): Promise<boolean> {
+  async function create({ input, agent, repository }: NewTaskOrder): Promise<boolean> {
     const { openCount, source, creating: isBusy } = newTaskSheetStore.getState();
     if (isBusy) return false;
+    const { folderPath: boardFolderPath } = boardClient.getState();
     newTaskSheetStore.setState({ creating: true });
     setProblem(null);
     const outcome = await createdTask(() => createTask(input));
@@ -46,8 +49,13 @@ export function useCreateTask() {
       return false;
     }
     const { taskId, warning } = outcome;
+    if (repository) rememberTaskRepository({ boardFolderPath, taskId }, repository);
     recordUsageEvent(
-      analyticsEvents.taskCreated({ source, agentKind: agentKindOf(agent), hasRepo }),
+      analyticsEvents.taskCreated({
+        source,
+        agentKind: agentKindOf(agent),
+        hasRepo: repository !== null,
+      }),
     );
     if (warning) notify.warning(warning);
     if (isStillOpen) {

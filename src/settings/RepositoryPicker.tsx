@@ -13,7 +13,9 @@ import {
 } from "../lib/workSettings.js";
 
 interface Props {
-  /** The repository that belongs to the task, if it isn't the default one. */
+  /** The operator's choice counts for this task, and for the next ones. */
+  taskId?: string | null;
+  /** The repository that belongs to the task, so that no choice would count. */
   own?: string | null;
   onChange?: () => void;
   disabled?: boolean;
@@ -21,15 +23,17 @@ interface Props {
 }
 
 /** Shows the repository that agents get a copy of, and lets the operator choose another. */
-export function RepositoryPicker({ own, onChange, disabled, testId }: Props) {
-  const repo = useDefaultRepoPath();
+export function RepositoryPicker({ taskId, own, onChange, disabled, testId }: Props) {
+  const boardFolderPath = useBoard((board) => board.folderPath);
+  const task = { boardFolderPath, taskId };
+  const repo = useDefaultRepoPath(task);
   const [choosing, setChoosing] = useState(false);
   const [outcome, setOutcome] = useState("");
 
   async function choose(): Promise<void> {
     setChoosing(true);
     try {
-      const chosen = await chooseDefaultRepository();
+      const chosen = await chooseDefaultRepository(task);
       if (!chosen) return;
       onChange?.();
       setOutcome(`Repository set to ${repoDisplayName(chosen)} — the default for the next task.`);
