@@ -1,6 +1,6 @@
+import { lstat } from "node:fs/promises";
 import path from "node:path";
 import { isSecretFileName } from "../../common/lib/secretFileNames.js";
-import { linkStatusOf } from "../platform/findProgram.js";
 import { namesIn } from "../repository/git/lists.js";
 import { tryGit } from "../repository/git/runner.js";
 
@@ -10,24 +10,52 @@ export async function newFilesIn(repository: string): Promise<string[]> {
   return namesIn((await tryGit(repository, ask)) ?? "");
 }
 
-/** Where there are more, they are hardly there for a task. */
-const AT_MOST = 10;
+/**
+ * What people put into a folder to have it used: pictures, sounds, films, fonts, tables and documents.
+ * Notes, settings and sources can hold a key under any name.
+ */
+const FOR_USE = new RegExp(
+  `\\.(?:${[
+    "jpe?g|png|gif|webp|avif|hei[cf]|svg|bmp|tiff?|ico",
+    "mp3|m4a|aac|ogg|opus|flac|wav",
+    "mp4|m4v|mov|webm|mkv|avi",
+    "woff2?|ttf|otf",
+    "csv|tsv|xlsx?|ods|numbers",
+    "pdf|rtf|docx?|odt|pages|odp|pptx?",
+  ].join("|")})$`,
+  "i",
+);
 /** Hidden, or with characters that would end their quotation in a brief. */
 const NEVER_NAMED = /(?:^|[\\/])\.|[`\p{Cc}\p{Zl}\p{Zp}]/u;
 /** People also keep their passwords in a table or a letter. */
-const LISTS_PASSWORDS = /pass(?:w|phrase|code)|kennw/i;
+const LISTS_PASSWORDS =
+  /pass(?:w|phrase|code)|kennw|zugangsd|recovery.?code|api.?key|bitwarden|lastpass/i;
+
+const AT_MOST = 20;
+/** A slow disk needs long for more. */
+const LOOKED_AT = 1000;
+/** Git servers refuse larger files. */
+const LARGEST = 50 * 1024 * 1024;
 
 /**
- * Those that an agent may read there, since its copy lacks them. Links and folders aren't among them:
- * anything can lie behind a link, and git lists another repository as one folder.
+ * Those that an agent may read there, since its copy lacks them, the newest first. Links and folders
+ * aren't among them: anything can lie behind a link, and git lists another repository as one folder.
  */
-export function filesForAgents(repository: string, names: readonly string[]): string[] {
-  const named: string[] = [];
-  // There can be hundreds of thousands.
-  for (const name of names) {
-    if (NEVER_NAMED.test(name) || LISTS_PASSWORDS.test(name) || isSecretFileName(name)) continue;
-    if (named.length === AT_MOST) return [];
-    named.push(name);
+export async function filesForAgents(
+  repository: string,
+  names: readonly string[],
+): Promise<string[]> {
+  const isSecret = (name: string) => LISTS_PASSWORDS.test(name) || isSecretFileName(name);
+  const usable = names.filter(
+    (name) => FOR_USE.test(name) && !NEVER_NAMED.test(name) && !isSecret(name),
+  );
+  if (usable.length > LOOKED_AT) return [];
+  const files: { name: string; since: number }[] = [];
+  for (const name of usable) {
+    const status = await lstat(path.join(repository, name)).catch(() => null);
+    // A copied photo keeps the other times, such as when it was taken.
+    if (status?.isFile() && status.size <= LARGEST) files.push({ name, since: status.ctimeMs });
   }
-  return named.filter((name) => linkStatusOf(path.join(repository, name))?.isFile());
+  files.sort((one, other) => other.since - one.since);
+  return files.slice(0, AT_MOST).map(({ name }) => name);
 }

@@ -125,7 +125,7 @@ export function statusOf(file: string): Stats | undefined {
   }
 }
 
-export function linkStatusOf(file: string): Stats | undefined {
+function linkStatusOf(file: string): Stats | undefined {
   try {
     return lstatSync(file);
   } catch {

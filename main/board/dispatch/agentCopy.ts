@@ -167,7 +167,7 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
       edits: created
         ? await editsBeside(repo, asked, newFiles, found.madeOn).catch(() => null)
         : null,
-      newFiles: filesForAgents(repo, newFiles),
+      newFiles: await filesForAgents(repo, newFiles),
     };
     const operatorsInstall = !canInstall && packages ? packages.told : null;
     return { copy: { prepared, found, briefed, operatorsInstall, inner }, revisionRepo };

@@ -807,16 +807,16 @@ test("an agent gets the operator's edits once he has committed them, but no new 
   );
 });
 
-test("an agent is told of the few files that the operator has put into his folder", async () => {
+test("an agent is told of the files that the operator has put into his folder", async () => {
   const folder = makeTestFolder();
   onTestFinished(() => folder.remove());
   const shop = makeTestRepository(path.join(folder.path, "shop"), { "menu.html": "soup\n" });
   makeTestRepository(path.join(shop.top, "inner"));
   const secret = [".env", "server.key", "Passwörter.xlsx"];
-  const unnamed = [...secret, ".idea/shop.xml", "a`b.txt", "two\nlines.txt"];
-  const named = ["img/list [2].csv", "photo (1).jpg"];
-  shop.write(Object.fromEntries([...unnamed, ...named].map((name) => [name, ""])));
-  symlinkSync(folder.path, path.join(shop.top, "link"));
+  const unnamed = [...secret, ".idea/shop.png", "a`b.jpg", "two\nlines.jpg"];
+  const named = "img/list [2].csv";
+  shop.write(Object.fromEntries([...unnamed, named].map((name) => [name, ""])));
+  symlinkSync(folder.path, path.join(shop.top, "link.jpg"));
   const { request, records } = await boardWithTask();
   const start = async () => {
     const { inboxPath } = await dispatchPacketToAgent({ ...request, sandboxRepoPath: shop.top });
@@ -824,13 +824,12 @@ test("an agent is told of the few files that the operator has put into his folde
     const [, told] = /^The operator's own folder, (.+), not committed when/m.exec(brief) ?? [];
     return { told, newFiles: membersOf((await records()).at(-1)?.pin).newFiles };
   };
-  const told = `${shop.top}, also has \`img/list [2].csv\`, \`photo (1).jpg\``;
-  expect(await start()).toEqual({ told, newFiles: named });
-  shop.write(Object.fromEntries([..."123456789"].map((name) => [name, ""])));
-  expect(await start()).toEqual({});
+  const told = `${shop.top}, also has \`${named}\``;
+  expect(await start()).toEqual({ told, newFiles: [named] });
   shop.commit({});
-  shop.write({ "later.txt": "" });
-  expect(await start()).toMatchObject({ newFiles: ["later.txt"] });
+  expect(await start()).toEqual({});
+  shop.write({ "later.jpg": "" });
+  expect(await start()).toMatchObject({ newFiles: ["later.jpg"] });
 });
 
 test("a copy for which the disk has no room is refused in a sentence, and made once there is", async () => {

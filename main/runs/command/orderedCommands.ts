@@ -61,7 +61,8 @@ export async function orderedCommands(
 async function openFiles(names: readonly string[], workspace: string): Promise<string[]> {
   const repository = await repositoryOfCopy(workspace);
   if (repository === null || (await hasRefusals(repository))) return [];
-  return filesForAgents(repository, names).map((name) => path.join(repository, name));
+  const files = await filesForAgents(repository, names);
+  return files.map((name) => path.join(repository, name));
 }
 
 /**
