@@ -162,6 +162,14 @@ export async function declinedToolServers(folder: string): Promise<string[]> {
   return textsIn(membersOf(parseJson(own ?? "")).disabledMcpjsonServers);
 }
 
+/** Where companies put settings for Claude Code. These can refuse it something in many ways. */
+export const MANAGED_SETTINGS: readonly string[] = [
+  "/etc/claude-code",
+  "/Library/Application Support/ClaudeCode",
+  "/Library/Managed Preferences/com.anthropic.claudecode.plist",
+  "C:\\Program Files\\ClaudeCode",
+];
+
 /** A list that isn't empty, also in a file that isn't valid. */
 const REFUSALS = /"(?:deny|ask)"\s*:\s*\[\s*[^\]\s]/;
 
@@ -169,9 +177,17 @@ const REFUSALS = /"(?:deny|ask)"\s*:\s*\[\s*[^\]\s]/;
  * Whether Claude Code's settings refuse it anything, or have it ask. Such rules count from the folder in
  * which it runs, so in a copy they don't protect what lies in the repository's own.
  */
-export async function hasRefusals(repository: string): Promise<boolean> {
-  const ofUser = path.join(settingsFolderOf("claude"), "settings.json");
-  const files = [ofUser, ...SETTINGS.map((name) => path.join(repository, name))];
+export async function hasRefusals(
+  repository: string,
+  managedSettings: readonly string[],
+): Promise<boolean> {
+  if (managedSettings.some((place) => existsSync(place))) return true;
+  // The second one holds what his company has set for his account.
+  const ofUser = ["settings.json", "remote-settings.json"];
+  const files = [
+    ...ofUser.map((name) => path.join(settingsFolderOf("claude"), name)),
+    ...SETTINGS.map((name) => path.join(repository, name)),
+  ];
   const texts = await Promise.all(files.map(textAt)).catch(() => null);
   return texts?.some((text) => REFUSALS.test(text ?? "")) ?? true;
 }

@@ -4,10 +4,11 @@ import { isSecretFileName } from "../../common/lib/secretFileNames.js";
 import { namesIn } from "../repository/git/lists.js";
 import { tryGit } from "../repository/git/runner.js";
 
+const LIST = ["--literal-pathspecs", "ls-files", "-z", "--others", "--exclude-standard"];
+
 /** The files in the operator's folder that he has never committed, without those that git ignores. */
 export async function newFilesIn(repository: string): Promise<string[]> {
-  const ask = ["ls-files", "-z", "--others", "--exclude-standard"];
-  return namesIn((await tryGit(repository, ask)) ?? "");
+  return namesIn((await tryGit(repository, LIST)) ?? "");
 }
 
 /**
@@ -58,4 +59,16 @@ export async function filesForAgents(
   }
   files.sort((one, other) => other.since - one.since);
   return files.slice(0, AT_MOST).map(({ name }) => name);
+}
+
+/**
+ * Of the files that a brief named, those that its run may still read. Git may ignore some by now. What
+ * the operator has committed since stays open, as the copy still lacks it.
+ */
+export async function filesForRun(repository: string, named: readonly string[]): Promise<string[]> {
+  const files = await filesForAgents(repository, named);
+  if (files.length === 0) return [];
+  const listed = await tryGit(repository, [...LIST, "--cached", "--", ...files]);
+  const seen = new Set(namesIn(listed ?? ""));
+  return files.filter((name) => seen.has(name));
 }

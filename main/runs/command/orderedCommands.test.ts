@@ -3,6 +3,7 @@ import path from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { sha256 } from "../../platform/sha256.js";
 import { makeFolder } from "../../platform/testing/folders.js";
+import { makeTestRepository } from "../../repository/testing/testRepository.js";
 import { readConfigHashes } from "../../verify/inputs/examPin.js";
 import { orderedCommands, pythonPathOfChecks } from "./orderedCommands.js";
 
@@ -78,25 +79,36 @@ test("an agent's Python looks where the checks look, and its commands may say so
 
 test("of the operator's new files, those in its brief are open, unless settings refuse anything", async () => {
   const copy = await makeCopy(null, null);
-  const shop = path.join(copy, "../../shop");
+  const { top, write, commit } = makeTestRepository(path.join(copy, "../../shop"));
   vi.stubEnv("CLAUDE_CONFIG_DIR", copy);
   onTestFinished(() => {
     vi.unstubAllEnvs();
   });
-  await writeFile(path.join(shop, "list (1).csv"), "");
-  await writeFile(path.join(shop, ".env"), "");
-  // Somebody else may have written the record.
-  const pin = { newFiles: ["list (1).csv", ".env", "../shop/list (1).csv", "gone.csv"] };
-  const openFiles = async () => (await orderedCommands({ pin }, copy)).files;
-  expect(await openFiles()).toEqual([path.join(shop, "list (1).csv")]);
-  const settings = path.join(shop, ".claude");
+  // An older version, or somebody else, may have written the record.
+  const others = [".env", "token.txt", "../shop/list (1).csv", "gone.csv"];
+  const pin = { newFiles: ["list (1).csv", "ignored.csv", ...others] };
+  const managed = path.join(copy, "managed");
+  const openFiles = async () => (await orderedCommands({ pin }, copy, [managed])).files;
+  write({ "list (1).csv": "", "ignored.csv": "", ".env": "", "token.txt": "" });
+  write({ ".gitignore": "ignored.csv" });
+  const open = [path.join(top, "list (1).csv")];
+  expect(await openFiles()).toEqual(open);
+  // The copy still lacks it.
+  commit({});
+  expect(await openFiles()).toEqual(open);
+  const settings = path.join(top, ".claude");
   await mkdir(settings);
-  for (const file of [`${copy}/settings`, `${settings}/settings`, `${settings}/settings.local`]) {
+  for (const file of [
+    ...[`${copy}/settings`, `${copy}/remote-settings`],
+    ...[`${settings}/settings`, `${settings}/settings.local`],
+  ]) {
     await writeFile(`${file}.json`, '{"permissions":{"deny":[],"ask":["Read(./*.csv)"]}}');
     expect(await openFiles(), file).toEqual([]);
     await writeFile(`${file}.json`, '{"permissions":{"deny":[],"allow":["Read"]}}');
     expect(await openFiles(), file).toHaveLength(1);
   }
+  await mkdir(managed);
+  expect(await openFiles()).toEqual([]);
 });
 
 test("nothing that the project brings may run, unless the operator has said that he trusts it", async () => {

@@ -1,11 +1,11 @@
 import path from "node:path";
 import { textsIn } from "../../../common/lib/json.js";
 import { runConsentStore } from "../../agents/launchConsent.js";
-import { hasRefusals, mayUseSettings } from "../../agents/repositorySettings.js";
+import { hasRefusals, MANAGED_SETTINGS, mayUseSettings } from "../../agents/repositorySettings.js";
 import { pinnedExam } from "../../board/acceptance/pinnedDispatch.js";
 import type { DispatchOfRun } from "../../board/dispatch/runDispatchMatch.js";
 import { examOf, withWindowsLineEnds } from "../../copies/examFiles.js";
-import { filesForAgents } from "../../copies/newFiles.js";
+import { filesForRun } from "../../copies/newFiles.js";
 import { realOrResolved } from "../../platform/paths.js";
 import { repositoryOfCopy } from "../../repository/copyPlaces.js";
 import { isSameExam, readConfigHashes } from "../../verify/inputs/examPin.js";
@@ -31,6 +31,7 @@ export interface OrderedCommands {
 export async function orderedCommands(
   { pin }: Pick<DispatchOfRun, "pin">,
   workspace: string,
+  managedSettings = MANAGED_SETTINGS,
 ): Promise<OrderedCommands> {
   // Where the operator doesn't trust the repository, its checks and packages may start nothing either.
   const isTrusted = await mayUseSettings({ copy: workspace }, runConsentStore());
@@ -53,15 +54,19 @@ export async function orderedCommands(
         .filter((folder) => path.dirname(folder) === realOrResolved(path.dirname(workspace))),
     }),
     ...(pin.newFiles !== undefined && {
-      files: await openFiles(textsIn(pin.newFiles), workspace),
+      files: await openFiles(textsIn(pin.newFiles), workspace, managedSettings),
     }),
   };
 }
 
-async function openFiles(names: readonly string[], workspace: string): Promise<string[]> {
+async function openFiles(
+  named: readonly string[],
+  workspace: string,
+  managedSettings: readonly string[],
+): Promise<string[]> {
   const repository = await repositoryOfCopy(workspace);
-  if (repository === null || (await hasRefusals(repository))) return [];
-  const files = await filesForAgents(repository, names);
+  if (repository === null || (await hasRefusals(repository, managedSettings))) return [];
+  const files = await filesForRun(repository, named);
   return files.map((name) => path.join(repository, name));
 }
 
