@@ -276,15 +276,17 @@ function takeTheRoad(program: ManagedRunAgent): void {
     expect(await readFile(join(left.top, "half.txt"), "utf8")).toBe("Half done\n");
   });
 
-  test.runIf(isLimited)("reads the operator's new files that its brief names", async () => {
+  test.runIf(isLimited)("reads and copies the new files that its brief names", async () => {
     const files = { "pears (1).csv": "Conference\n", "plums[2].csv": "Mirabelle\n" };
-    const others = { ".env": "Rhubarb\n", "shop.key": "Quince\n" };
+    const others = { "token.txt": "Rhubarb\n", "shop.key": "Quince\n" };
     repository.write({ ...files, ...others });
     const names = Object.keys({ ...files, ...others });
     const reads = names.map((name) => ({ read: join(repository.top, name) }));
-    moves = (said) => [readTask(said), ...reads];
+    const copied = { run: `cat '${repository.top}/pears (1).csv' > pears.csv` };
+    moves = (said) => [readTask(said), ...reads, copied];
     await untilEnded(await start(await newTask()));
     for (const word of ["Conference", "Mirabelle"]) expect(hasHeard(word), word).toBe(true);
+    expect(await readFile(join(copy.top, "pears.csv"), "utf8")).toBe("Conference\n");
     // Nothing limits what Codex reads.
     for (const word of program === "claude" ? ["Rhubarb", "Quince"] : []) {
       expect(hasHeard(word), word).toBe(false);

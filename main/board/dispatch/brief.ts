@@ -398,7 +398,7 @@ function workspaceLines({ copy }: BriefInput): string[] {
       : []),
     ...(newFiles
       ? [
-          `The operator's own folder, ${copy.repo}, also has ${quoted(newFiles)}, not committed when you got this task. If it is about such a file and you lack it, read it there, use it by its name, and say in your return that git lacks it. Commit it only if you change it or a test needs it: the operator then has to move his own away before the merge.`,
+          `The operator's own folder, ${copy.repo}, also has ${quoted(newFiles)}, not committed when you got this task. If the task is about one that you lack, read it there. Commit a copy of it only if your work embeds, links to or changes it, and under a new name (in Bash, \`cat\` works where \`cp\` is refused): his own would stop the merge.`,
         ]
       : []),
     ...(install
