@@ -222,3 +222,15 @@ test("asks once whether Claude Code may use what a repository brings for it", as
   await press(page, "Run again");
   await waitFor("another run", async () => (await runsOnBoard(app))[1]?.endedAt);
 });
+
+test("starts a task that an agent proposed with that agent", async () => {
+  const app = await machine.running();
+  const { page } = app;
+  await createTask(app, board, "operator", { state: "PROPOSED", author: "codex" });
+  await openOnBoard(app, board, { stored: { "corvane.sandboxRepoPath": repository.top } });
+  await page.locator("#job-TASK-0001", { hasText: "Codex" }).click();
+  await page.getByText('Codex proposed: "Sort the list"').waitFor();
+  await press(page, "Start this task → Codex");
+  await press(page, /^Run Codex now/);
+  await waitFor("the run", async () => (await runsOnBoard(app))[0]);
+});

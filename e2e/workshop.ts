@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Locator, Page } from "playwright-core";
+import type { CreateTaskRequest } from "../common/board/packet/newTask.js";
 import type { RunStartInput } from "../common/runs/runs.js";
 import { PROJECTS_KEY } from "../common/shell/pageValues.js";
 import { setGitSettings } from "../main/repository/testing/gitSettings.js";
@@ -68,16 +69,17 @@ export async function createTask(
   app: RunningApp,
   boardFolderPath: string,
   owner: string,
-  { title = "Sort the list", objective = "Sort the list as docs/report.md says." } = {},
+  asked: Partial<CreateTaskRequest> = {},
 ): Promise<CreatedTask> {
   await app.ask("scanBoardFolder", boardFolderPath, { connect: true });
   const { filePath, filename } = await app.ask("createTask", {
     folderPath: boardFolderPath,
-    title,
-    objective,
+    title: "Sort the list",
+    objective: "Sort the list as docs/report.md says.",
     owner,
     reviewer: "operator",
     governor: "operator",
+    ...asked,
   });
   return { boardFolderPath, filePath, taskId: /^TASK-\d+/.exec(filename)?.[0] ?? "" };
 }

@@ -2,7 +2,7 @@ import { parseArgs } from "node:util";
 import { McpServer } from "@modelcontextprotocol/sdk/server/mcp.js";
 import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js";
 import { z } from "zod";
-import { OBJECTIVE_MAX, TITLE_MAX } from "../../common/board/packet/newTask.js";
+import { OBJECTIVE_MAX, OPERATOR, TITLE_MAX } from "../../common/board/packet/newTask.js";
 import { isProgressNote } from "../../common/board/packet/returns.js";
 import { ARRIVAL_GRADE_STATES } from "../../common/board/packet/states.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
@@ -122,7 +122,7 @@ server.registerTool(
     },
   },
   async ({ dont_do, ...task }) => {
-    const people = { owner: "operator", reviewer: "operator", governor: "operator" };
+    const people = { owner: OPERATOR, reviewer: OPERATOR, governor: OPERATOR };
     const request = { ...task, ...people, dontDo: dont_do, state: "PROPOSED", author: agent };
     const { filename } = await createTaskPacket({ folderPath: board, ...request });
     return answer(`Proposed to the operator as ${filename}.`);

@@ -1,6 +1,6 @@
 import { singleLine } from "../../common/lib/signalText.js";
 import { truncateWithEllipsis } from "../lib/shortTexts.js";
-import type { PacketRecord } from "./packetRecord.js";
+import type { PacketRecord, SignalRecord } from "./packetRecord.js";
 
 const HEADING_RE = /^ {0,3}#{1,6}\s(.*)$/;
 const OBJECTIVE_LABEL_RE = /^ {0,3}\*\*objective:?\*\*:?(.*)$/i;
@@ -21,9 +21,14 @@ export function taskAsGiven(text: string): string {
   return created === -1 ? text : text.slice(0, text.lastIndexOf("\n## ", created) + 1);
 }
 
-/** Null if the packet doesn't say it, as one that was written by hand. */
-export function taskCreatedAt({ signals }: Pick<PacketRecord, "signals">): string | null {
-  const at = signals.find(({ action }) => action === "create_packet")?.at ?? "";
+/** What Ostrand noted when it created the packet. Undefined for one that was written by hand. */
+export function taskCreation({ signals }: Pick<PacketRecord, "signals">): SignalRecord | undefined {
+  return signals.find(({ action }) => action === "create_packet");
+}
+
+/** Null if the packet doesn't say it. */
+export function taskCreatedAt(packet: Pick<PacketRecord, "signals">): string | null {
+  const at = taskCreation(packet)?.at ?? "";
   return Number.isNaN(Date.parse(at)) ? null : at;
 }
 

@@ -2,6 +2,7 @@ import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import { assigneeToAgent } from "../agents/assignee.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { taskCreatedAt, taskObjective } from "../board/taskObjective.js";
+import { taskOwner } from "../board/taskOwner.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import type { NewProject } from "../project/newProject.js";
 
@@ -32,7 +33,8 @@ export function projectForTask(
 }
 
 /** The agents that work on the task, or otherwise the one that its packet names. */
-function agentsOf({ id, filePath, owner }: PacketRecord, ops: OpsSnapshot | null): string[] {
-  const lanes = laneTargetsForTask(ops, id, filePath).map(({ agentId }) => agentId);
-  return lanes.length > 0 ? lanes : [assigneeToAgent(owner, ops?.agents ?? []).agentId];
+function agentsOf(packet: PacketRecord, ops: OpsSnapshot | null): string[] {
+  const lanes = laneTargetsForTask(ops, packet.id, packet.filePath).map(({ agentId }) => agentId);
+  const agents = ops?.agents ?? [];
+  return lanes.length > 0 ? lanes : [assigneeToAgent(taskOwner(packet, agents), agents).agentId];
 }

@@ -1,3 +1,4 @@
+import { OPERATOR } from "../../common/board/packet/newTask.js";
 import { AddAgentLink } from "../agents/AddAgentLink.js";
 import type { AgentReadiness } from "../agents/agentReadiness.js";
 import { agentLoginInstructions, authFoundCaveat } from "../agents/agentSignIn.js";
@@ -6,7 +7,6 @@ import { AgentListNotice } from "../board/AgentListNotice.js";
 import { useBoard } from "../board/useBoard.js";
 import { Disclosure } from "../components/ui/Disclosure.js";
 import { SelectControl, type SelectOption } from "../components/ui/SelectControl.js";
-import { OPERATOR } from "./newTaskInput.js";
 import { closeNewTaskSheet } from "./newTaskSheetStore.js";
 
 interface Props {

@@ -6,12 +6,11 @@ import {
   DONT_DO_MAX_LINES,
   dontDoLines,
   OBJECTIVE_MAX,
+  OPERATOR,
   parseListLines,
   TITLE_MAX,
 } from "../../common/board/packet/newTask.js";
 import type { DraftForm } from "../lib/drafts.js";
-
-export const OPERATOR = "operator";
 
 /** The contents of the form. */
 export interface NewTaskFields {

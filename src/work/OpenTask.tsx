@@ -15,6 +15,7 @@ import { newestAgentReturn } from "../board/agentReturn.js";
 import { presentRecord } from "../board/boardState.js";
 import { chainHeadPositionOf, laneControlVerified } from "../board/chainHead.js";
 import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
+import { taskOwner, taskProposer } from "../board/taskOwner.js";
 import { useBoard } from "../board/useBoard.js";
 import { Banner } from "../components/ui/Banner.js";
 import { Block } from "../components/ui/Block.js";
@@ -128,6 +129,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
     }),
   );
   const agents = ops?.agents ?? [];
+  const owner = packet && taskOwner(packet, agents);
   return (
     <TaskDrawer
       {...rest}
@@ -137,6 +139,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       story={storyOf(row, ops, {
         steps,
         createdAt: packet?.created,
+        proposer: packet && taskProposer(packet, agents),
         runs: runsByTask(runs ?? []).get(taskId) ?? [],
       })}
       guidance={guidance}
@@ -201,7 +204,7 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
             standing={standing}
             reviewedAgent={agentId}
             verifyDisabled={isAtWork(row.run)}
-            startAgents={startersOf(standing, packet).map((id) => assigneeToAgent(id, agents))}
+            startAgents={startersOf(standing, owner).map((id) => assigneeToAgent(id, agents))}
             resumeRuns={resumableRuns({ ops, taskId, standing, runs })}
             onRefresh={refresh}
             onReviewed={(verdict) => {
@@ -230,8 +233,8 @@ function rowOfLane(row: LedgerRow, lane: LaneStanding, ops: OpsSnapshot | null):
 /** The agents with which the task can be started. One is enough for a parked task. */
 function startersOf(
   standing: TaskStanding,
-  packet: PacketRecord | undefined,
-): readonly (string | undefined)[] {
+  owner: string | null | undefined,
+): readonly (string | null | undefined)[] {
   const waiting = lanesWithNext(standing, "start").map(({ agent }) => agent);
   const { state, lanes, acts } = standing;
   const isOpen = state === "DEFERRED" || lanes.length === 0;
@@ -239,13 +242,13 @@ function startersOf(
   const startable = lanes.filter((lane) => lane.acts.includes("start"));
   // A start answers what the agent returned, so that nobody could accept it any more.
   const lane = startable.find(({ returned }) => returned === undefined) ?? startable[0];
-  return [lane?.agent ?? packet?.owner ?? undefined];
+  return [lane?.agent ?? owner];
 }
 
 function storyOf(
   row: LedgerRow,
   ops: OpsSnapshot | null,
-  known: Pick<TimelineOptions, "steps" | "runs" | "createdAt">,
+  known: Pick<TimelineOptions, "steps" | "runs" | "createdAt" | "proposer">,
 ): StorySentence[] {
   const { title, taskId, acceptedWithOverride } = row;
   const timeline = taskTimeline(row, {

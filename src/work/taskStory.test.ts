@@ -13,4 +13,9 @@ test("describes what happened, and leaves out unverified entries", () => {
     "Accepted by you ✓ — a receipt was minted.",
   ]);
   expect(story(1)[2]?.sentence).toContain("Record intact. Checked 1 entry on this board: ");
+  const agents = [{ id: "claude", name: "Claude Code" }];
+  const [proposed] = taskStorySentences(
+    taskTimeline(row, { request: "Sort", proposer: "claude", agents }),
+  );
+  expect(proposed?.sentence).toBe('Claude Code proposed: "Sort"');
 });

@@ -39,8 +39,10 @@ export function taskStorySentences(events: readonly StoryEvent[]): StorySentence
 function sentenceOf(event: StoryEvent): Said | null {
   const actor = ("actor" in event && event.actor?.trim()) || "The agent";
   switch (event.kind) {
-    case "request":
-      return { sentence: `You asked for: "${event.text}"`, tone: "neutral" };
+    case "request": {
+      const asked = event.actor ? `${actor} proposed` : "You asked for";
+      return { sentence: `${asked}: "${event.text}"`, tone: "neutral" };
+    }
     case "dispatch":
       return {
         sentence: `${actor} was put on the task${event.isAgain ? " again" : ""}.`,

@@ -12,7 +12,7 @@ export type TimelineEntry = {
   at: string;
   provenance: string;
 } & (
-  | { kind: "request"; text: string }
+  | { kind: "request"; actor?: string; text: string }
   /** `isAgain` is set when the agent had the task before. */
   | { kind: "dispatch"; actor?: string; isAgain?: boolean }
   | { kind: "liveness"; actor?: string; status: RunStatus }
@@ -33,8 +33,9 @@ export interface TimelineVerify {
 }
 
 export interface TimelineOptions {
-  /** What the operator asked for. */
+  /** What the operator asked for, or what the agent `proposer` proposed. */
   request?: string;
+  proposer?: string | undefined;
   verify?: TimelineVerify;
   acceptedWithOverride?: boolean;
   overrideCause?: OverrideCause | undefined;
@@ -49,11 +50,15 @@ export interface TimelineOptions {
 }
 
 export function taskTimeline(row: LedgerRow, options: TimelineOptions): TimelineEntry[] {
-  const { request, verify, createdAt } = options;
+  const { request, proposer, verify, createdAt, agents } = options;
   const entries: TimelineEntry[] = [];
   if (request?.trim()) {
-    const at = createdAt ?? "";
-    entries.push({ kind: "request", at, provenance: "packet:objective", text: request.trim() });
+    const asked = { kind: "request", at: createdAt ?? "", text: request.trim() } as const;
+    entries.push(
+      proposer
+        ? { ...asked, provenance: "packet:proposal", actor: nameOnBoard(proposer, agents) }
+        : { ...asked, provenance: "packet:objective" },
+    );
   }
   const acts = options.steps?.length
     ? recordedActs(row, options.steps, options)

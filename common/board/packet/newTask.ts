@@ -26,6 +26,14 @@ export interface CreateTaskResult {
   hash: string;
 }
 
+/** The name for the operator in a packet. */
+export const OPERATOR = "operator";
+
+/** The sentence in a packet that names its author: the id of an agent, or else Ostrand itself. */
+export function createdFrom(author: string): string {
+  return `Packet created from ${author}.`;
+}
+
 /** The limits for new tasks, written by the operator or an agent. Existing packets have none. */
 export const TITLE_MAX = 180;
 export const OBJECTIVE_MAX = 30_000;

@@ -3,6 +3,7 @@ import {
   ACCEPTANCE_NONE_RECORDED,
   acceptanceCriteriaForWrite,
   type CreateTaskResult,
+  createdFrom,
   DONT_DO_LABEL,
   dontDoForWrite,
 } from "../../../common/board/packet/newTask.js";
@@ -122,7 +123,7 @@ function packetText(taskId: string, task: NewTask, now: Date): string {
       owner,
       reviewer,
       action: "create_packet",
-      verdict: `Packet created from ${task.author}.`,
+      verdict: createdFrom(task.author),
       next: "Assign the work, execute it, then submit for review.",
       at: now.toISOString(),
     }),

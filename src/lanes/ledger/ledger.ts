@@ -9,6 +9,7 @@ import {
 import { nameOnBoard } from "../../agents/agentNames.js";
 import { latestAgentSignal } from "../../board/agentReturn.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
+import { taskOwner } from "../../board/taskOwner.js";
 import { keepUnchanged } from "../../lib/keepUnchanged.js";
 import { byTime } from "../../lib/times.js";
 import { agentLivery } from "./agentLivery.js";
@@ -86,7 +87,10 @@ function ledgerRow(packet: PacketRecord, inputs: LedgerInputs & { nowMs: number 
   // While an agent works, the row names that one, unless another waits for an answer.
   const isNamed = next && (standing.stage !== "working" || next.asksOperator);
   const owner =
-    (isNamed ? next : standing.lanes[0])?.agent || lastRun?.agent || packet.owner || "unassigned";
+    (isNamed ? next : standing.lanes[0])?.agent ||
+    lastRun?.agent ||
+    taskOwner(packet, inputs.agents) ||
+    "unassigned";
   const ownerName = nameOnBoard(owner, inputs.agents);
 
   if (

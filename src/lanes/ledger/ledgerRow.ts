@@ -72,7 +72,7 @@ export interface LedgerInputs {
   /** Tokens used, by task. */
   burnByTask?: ReadonlyMap<string, number>;
   /** The agents of the board, to look up their names. */
-  agents?: readonly Pick<AgentProfile, "id" | "name">[] | undefined;
+  agents?: readonly Pick<AgentProfile, "id" | "name" | "kind">[] | undefined;
 }
 
 /** What the verified record says about a task's assignments. */
