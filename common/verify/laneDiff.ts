@@ -30,8 +30,13 @@ export interface LaneDiff {
   into: string | null;
   /** The branch that he had checked out when the copy was made, if it is known. */
   madeOn?: string | undefined;
-  /** The last commit of that branch; null when it has none. */
+  /**
+   * The commit with which the work is compared: the last one of that branch, or with a conflict the
+   * newest that both have in common. Null when the branch has none.
+   */
   base: string | null;
+  /** The last commit of that branch; null when it has none. */
+  onto: string | null;
   stat: string;
   /** Each changed or untracked file once: first those that existed before, then the new ones. */
   files: LaneDiffFile[];

@@ -12,6 +12,7 @@ const diff: LaneDiff = {
   branch: "b",
   into: null,
   base: null,
+  onto: null,
   stat: " 2 files changed",
   files: [
     { path: "key.test.ts", status: "M" },

@@ -44,6 +44,7 @@ it("is empty for an untouched copy", async () => {
     commit: copy.git("rev-parse", "HEAD"),
     into: "main",
     base: shop.git("rev-parse", "HEAD"),
+    onto: shop.git("rev-parse", "HEAD"),
     stat: "",
     files: [],
     bringsNothing: true,
@@ -167,12 +168,15 @@ it("distinguishes changes of a merge from uncommitted ones", async () => {
   expect(patch).toContain("diff --git committed/a.txt uncommitted/a.txt\n");
 });
 
-it("names the files in which both sides changed the same lines", async () => {
+it("shows the agent's own work, and names the files in which both sides changed the same lines", async () => {
+  const base = shop.git("rev-parse", "HEAD");
   copy.commit({ "a.txt": "theirs\n" });
   shop.commit({ "a.txt": "mine\n" });
-  const { conflicts, patch } = await diff();
-  expect(conflicts).toEqual(["a.txt"]);
-  expect(patch).toContain("\n+<<<<<<< yours/main\n mine\n+=======\n+theirs\n+>>>>>>> the/agents\n");
+  const onto = shop.git("rev-parse", "HEAD");
+  expect(await diff()).toMatchObject({
+    ...{ conflicts: ["a.txt"], base, onto },
+    patch: expect.stringContaining("\n-1\n+theirs\n"),
+  });
   shop.commit({ ".gitattributes": "a.txt merge=union\n" });
   expect((await diff()).conflicts).toEqual([]);
   shop.commit({ ".gitattributes": "a.txt binary\n" });
@@ -180,6 +184,18 @@ it("names the files in which both sides changed the same lines", async () => {
     conflicts: ["a.txt"],
     files: [{ path: "a.txt", status: "M" }],
   });
+});
+
+it("shows work to which an agent moved the operator's branch, also with a conflict", async () => {
+  const origin = { commit: shop.git("rev-parse", "HEAD"), checkout: null };
+  copy.commit({ "B.txt": "theirs\n" });
+  shop.git("update-ref", "refs/heads/main", copy.git("rev-parse", "HEAD"));
+  shop.write({ "a.txt": "mine\n" });
+  shop.git("commit", "--quiet", "--message=Mine", "--only", "a.txt");
+  copy.commit({ "a.txt": "theirs\n" });
+  const { conflicts, files } = await computeLaneDiff({ workspacePath: copy.top }, origin);
+  expect(conflicts).toEqual(["a.txt"]);
+  expect(files.map((file) => file.path)).toEqual(["a.txt", "B.txt"]);
 });
 
 it("names what a merge would leave out, because the operator has undone it once", async () => {

@@ -13,7 +13,7 @@ import type { NameStatusEntry, StatusEntry } from "../repository/git/lists.js";
 import { runGit } from "../repository/git/runner.js";
 import { normalizeName } from "./copyChanges.js";
 import { foreignCommits, undoneFiles } from "./laneHistory.js";
-import { previewMerge } from "./mergePreview.js";
+import { changesBetween, type MergePreview, previewMerge } from "./mergePreview.js";
 import { cutPatch } from "./patchCut.js";
 
 /** The limit for a patch, in characters. Nobody reads more than that here. */
@@ -40,7 +40,8 @@ export async function computeLaneDiff(
   return await withCopyView({ folder: workspace, commit, origin }, async (view) => {
     const { git } = view;
     const merge = await previewMerge(view);
-    const { before, after, into, onto, conflicts, differing, movedFrom, replacedStart } = merge;
+    const { into, onto, conflicts, differing, movedFrom, replacedStart } = merge;
+    const { base, before, after, changes } = await shownChanges(view, merge);
     const content = await compareWithHead(view);
     const { beyond } = content;
     const diffs = [["--ignore-submodules=none", before, after]];
@@ -71,9 +72,10 @@ export async function computeLaneDiff(
       commit,
       into,
       madeOn: origin?.madeOn,
-      base: onto,
+      base,
+      onto,
       stat: stats.join("").trimEnd(),
-      files: changedFiles(merge.changes, beyond),
+      files: changedFiles(changes, beyond),
       bringsNothing: merge.changes.length === 0,
       conflicts: conflicts.map(normalizeName),
       differing: differing.map(normalizeName),
@@ -93,6 +95,19 @@ export async function computeLaneDiff(
       unpushed: beyond.every(isUnpushed) ? uncommittedFiles : [],
     };
   });
+}
+
+/**
+ * With a conflict, the merged files mix both sides, so the lane's own changes are shown. Not if an
+ * agent may have moved the operator's branch: then the two also share work that he hasn't seen.
+ */
+async function shownChanges(view: CopyView, merge: MergePreview) {
+  const { onto, shared, conflicts, differing } = merge;
+  if (shared === null || conflicts.length === 0 || differing.length > 0) {
+    return { ...merge, base: onto };
+  }
+  const changes = await changesBetween(view, shared, view.commit);
+  return { base: shared, before: shared, after: view.commit, changes };
 }
 
 /** What only tools and the checks made, and a `.env`, unless git ignores it anyway. */

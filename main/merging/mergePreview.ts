@@ -180,7 +180,7 @@ const EMPTY_TREES: Partial<Record<number, string>> = {
   64: "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321",
 };
 
-async function changesBetween(
+export async function changesBetween(
   view: CommitView,
   before: string,
   after: string,

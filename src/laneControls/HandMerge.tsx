@@ -24,7 +24,7 @@ export function AlreadyMerged({ accepted, diff, onNoted, ...lane }: AlreadyProps
   const [isSending, setIsSending] = useState(false);
   const [problem, setProblem] = useState<string | null>(null);
   // As long as his branch hasn't moved, it can't have got anything.
-  if (diff && diff.base === accepted.onto) return null;
+  if (diff && diff.onto === accepted.onto) return null;
   if (diff?.into && isLaneBranch(diff.into)) {
     return (
       <p className="pending">

@@ -9,6 +9,7 @@ export function laneDiffOf(changes: Partial<LaneDiff> = {}): LaneDiff {
     commit: "fedcba9876543210",
     into: "main",
     base: "0123456789abcdef",
+    onto: "0123456789abcdef",
     stat: " a.ts | 1 +\n 1 file changed, 1 insertion(+)",
     files: [{ path: "a.ts", status: "M" }],
     bringsNothing: false,
