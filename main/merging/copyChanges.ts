@@ -15,7 +15,7 @@ interface ObservedChanges {
   count: number;
 }
 
-interface CopyChanges extends ObservedChanges {
+export interface CopyChanges extends ObservedChanges {
   merge: MergePreview;
 }
 

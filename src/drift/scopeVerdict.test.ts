@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import type { LaneDiffFile } from "../../common/verify/laneDiff.js";
 import { observed, testPacket } from "../board/testing/packets.js";
 import { filePathKey } from "./changedFiles.js";
 import { isAboutFormerChanges, parseScopeVerdict, scopeVerdictOfSignal } from "./scopeVerdict.js";
@@ -30,6 +31,16 @@ it.each<[note: string, changed: string[], isFormer: boolean]>([
   const verdict = parseScopeVerdict(`${note}; UNREPORTED by the agent: dist/a.js, dist/b.js`);
   const files = changed.map((path) => ({ path, status: "M" }));
   expect(verdict && isAboutFormerChanges(verdict, { files })).toBe(isFormer);
+});
+
+it("doesn't ask a report for the old name of a renamed file, but for a deleted one", () => {
+  const verdict = parseScopeVerdict(
+    "observed clean — 1 changed file(s); UNREPORTED by the agent: a",
+  );
+  const isFormer = (file: LaneDiffFile) =>
+    verdict && isAboutFormerChanges(verdict, { files: [file] });
+  expect(isFormer({ path: "b", status: "R", from: "a" })).toBe(true);
+  expect(isFormer({ path: "a", status: "D" })).toBe(false);
 });
 
 it("takes nothing that the agent wrote for an observation", () => {

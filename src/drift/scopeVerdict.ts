@@ -79,13 +79,14 @@ export function parseScopeVerdict(text: string | undefined): ScopeVerdict | null
 /**
  * Whether the verdict only misses files in the agent's report that its work doesn't change any more.
  * Its own build may have written them before it returned, and since the checks ran they are theirs.
+ * Or they are the old names of renamed files.
  */
 export function isAboutFormerChanges(
   { files, unreported, moreUnreported }: ScopeVerdict,
   work: Pick<LaneDiff, "files">,
 ): boolean {
   if (files.length > 0 || unreported.length === 0 || moreUnreported > 0) return false;
-  const changed = new Set(work.files.flatMap(({ path, from = path }) => [path, from]));
+  const changed = new Set(work.files.map(({ path }) => path));
   return !unreported.some((name) => changed.has(name));
 }
 

@@ -77,6 +77,20 @@ test.each<[what: string, first: string[], second: string[], unreported: string |
   expect(/UNREPORTED by the agent: (.*)$/.exec(note)?.[1]).toBe(unreported);
 });
 
+test("the old names of renamed files come last, and only as many as there is room for", async () => {
+  const { request, shop, copy } = await makeReturnedWork();
+  const names = Array.from({ length: 41 }, (_, n) => `old/${n}`);
+  shop.commit(Object.fromEntries([...names, "unused"].map((name) => [name, `${name}\n`])));
+  copy.git("merge", "--quiet", "--no-edit", "main");
+  copy.git("mv", "old", "new");
+  copy.git("rm", "--quiet", "unused");
+  copy.commit({});
+  const moved = names.map((name) => name.replace("old", "new"));
+  appendFileSync(request.filePath, block(`files_changed=done.txt, ${moved.join(", ")}`));
+  const { observedReturns } = await readOpsSnapshot(request.boardFolderPath);
+  expect(observedReturns[TASK]?.scopeNote).toMatch(/agent: unused(?:, old\/\d+){39}$/);
+});
+
 test("the second of two pasted returns is judged by both lists", async () => {
   const { request, copy } = await makeReturnedWork();
   const paste = async (list: string) => {

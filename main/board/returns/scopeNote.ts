@@ -6,7 +6,7 @@ import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { membersOf, textOrAbsent } from "../../../common/lib/json.js";
 import type { PolicyViolation } from "../../../common/verify/scopePolicy.js";
 import { examOf } from "../../copies/examFiles.js";
-import { observeChanges } from "../../merging/copyChanges.js";
+import { type CopyChanges, normalizeName, observeChanges } from "../../merging/copyChanges.js";
 import { byDeadline } from "../../platform/deadlines.js";
 import { required } from "../../repository/git/answers.js";
 import { headCommit } from "../../repository/git/headCommit.js";
@@ -87,13 +87,13 @@ async function observe({ records, copy, ...lane }: ObservedCopy): Promise<string
   const { board, taskId, lists, report = "" } = lane;
   const origin = originOf(await pinnedDispatchIn(records, board, taskId, copy));
   const commit = required(await headCommit(copy));
-  const { files, count } = await observeChanges({ folder: copy, commit, origin });
+  const changes = await observeChanges({ folder: copy, commit, origin });
   const policy = await loadPolicy(copy, examOf(copy));
   const hasPathRules = policy && policy.allowedPaths.length + policy.deniedPaths.length > 0;
   const finding = hasPathRules
-    ? findingOf((await enforceWorkspacePolicy(copy, origin)).violations, count)
-    : `observed ${count} changed file(s) — packet declares no scope`;
-  return finding + unreportedNote(files, copy, lists, report);
+    ? findingOf((await enforceWorkspacePolicy(copy, origin)).violations, changes.count)
+    : `observed ${changes.count} changed file(s) — packet declares no scope`;
+  return finding + unreportedNote(changes, copy, lists, report);
 }
 
 function findingOf(violations: readonly PolicyViolation[], count: number): string {
@@ -110,7 +110,7 @@ function findingOf(violations: readonly PolicyViolation[], count: number): strin
 }
 
 function unreportedNote(
-  files: readonly string[],
+  { files, merge }: CopyChanges,
   copy: string,
   lists: readonly string[],
   report: string,
@@ -126,7 +126,13 @@ function unreportedNote(
     known.has(comparable(file)) ||
     (file.includes(",") && lists.some((list) => list.includes(file)));
   const unreported = files.filter((file) => !isNamed(file));
-  return unreported.length > 0 ? `; UNREPORTED by the agent: ${listed(unreported)}` : "";
+  if (unreported.length === 0) return "";
+  // The old names of renamed files come last, and none is counted that isn't listed.
+  const renamed = merge.changes.filter(({ code }) => code.startsWith("R"));
+  const oldNames = new Set(renamed.map(({ paths: [from] }) => normalizeName(from)));
+  const changed = unreported.filter((file) => !oldNames.has(file));
+  const all = [...changed, ...unreported.filter((file) => oldNames.has(file))];
+  return `; UNREPORTED by the agent: ${listed(all.slice(0, Math.max(LISTED_FILES, changed.length)))}`;
 }
 
 /** Ends a list that was too long to be written whole. */
