@@ -373,7 +373,7 @@ function workspaceLines({ copy }: BriefInput): string[] {
     "Work ONLY inside the workspace above — never edit the shared repo tree.",
     "Never use git stash: the operator's folder shares its list. Commit instead.",
     `Commit your work to the branch. ${copy.hasChecks ? WITH_CHECKS : WITHOUT_CHECKS}`,
-    "Delete files with `rm`: `git rm` may be refused.",
+    "Claude Code is refused `mv`, `git mv`, `git rm`, `chmod`, `awk`, loops over a variable and programs such as `node`, unless its settings allow them: use `cp` and `rm`, which keep scripts executable, and your file tools.",
     "`git add -A` passes over new files that an ignore list names, such as `lib/`: add the sources among them by name with `git add --force`, and never packages, passwords or what a build makes.",
     "If a test fails only for want of a file that git ignores, such as `.env`, say so in your return and change nothing for it.",
     ...(copy.hasPathRules
