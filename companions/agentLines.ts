@@ -2,10 +2,13 @@ import type { ProjectTruthRead } from "../common/board/boardRecord.js";
 
 /** What every coding agent is told once about the tools of this project, wherever it is started. */
 export const AGENT_LINES: readonly string[] = [
-  "When Ostrand gave you a task, read it with the tool corvane_get_task before you begin.",
+  "When Ostrand gave you a task without naming its handoff, read it with the tool corvane_get_task.",
   "Hand the work back with the tool corvane_submit_return.",
-  "Ask for the project's versions, decisions and state with the tool corvane_get_project_truth.",
 ];
+
+/** For Codex. Claude Code is told the truth itself, if there is any. */
+export const TRUTH_LINE =
+  "Where your work depends on the project's versions or decisions, ask corvane_get_project_truth.";
 
 /** Every connected agent can write these facts, and the one that reads them may be allowed more. */
 const WRITTEN_BY_AGENTS =

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { AGENT_LINES } from "../agentLines.js";
+import { AGENT_LINES, TRUTH_LINE } from "../agentLines.js";
 import { changeSettingsFile, tryChange } from "./settingsFile.js";
 import { tableIn, withTable } from "./tomlText.js";
 import {
@@ -14,7 +14,7 @@ import {
 const TABLE = { group: "mcp_servers", name: SERVER_NAME };
 const BLOCK_START = "<!-- Ostrand -->";
 const BLOCK_END = "<!-- /Ostrand -->";
-const BLOCK = [BLOCK_START, ...AGENT_LINES, BLOCK_END].join("\n");
+const BLOCK = [BLOCK_START, ...AGENT_LINES, TRUTH_LINE, BLOCK_END].join("\n");
 
 /** Our block: an end mark, and the last start mark before it. The operator may have left others. */
 const OUR_BLOCK = new RegExp(`${BLOCK_START}(?:(?!${BLOCK_START}).)*?${BLOCK_END}`, "s");
