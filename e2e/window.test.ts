@@ -12,7 +12,7 @@ import {
   waitFor,
 } from "./machine.js";
 import { pressKeys, pressWhileComposing } from "./pressKeys.js";
-import { openTaskForm } from "./workshop.js";
+import { createTask, openTaskForm } from "./workshop.js";
 
 type WindowBounds = Protocol.Browser.Bounds;
 
@@ -233,15 +233,19 @@ test("opens folders in the picker with double-clicks, and chooses one with the m
 });
 
 test("opens the task of a notification with each click, even over the form for a new task", async () => {
-  const app = await openWindow();
+  const app = await machine.running();
+  const board = await mkdtemp(join(machine.home, "board-"));
+  const { taskId } = await createTask(app, board, "codex");
+  await openOnBoard(app, board);
   await app.page.keyboard.press("Control+2");
   await openTaskForm(app.page);
   await app.page.keyboard.type("Sort the list");
   await app.page.evaluate("Notification = function () { notices.push(this); }; notices = [];");
   const seen: { focusTaskId: string; focusNonce: number }[] = [];
   for (const kind of ["first-drift", "escalation"] as const) {
-    await app.ask("notifyDrift", { title: "Drift", body: "", taskId: "TASK-0007", kind });
+    await app.ask("notifyDrift", { title: "Drift", body: "", taskId, kind });
     await waitFor("the notice", () => app.page.evaluate("notices.length > 0"));
+    await app.page.keyboard.press("Tab");
     await app.page.evaluate("notices.pop().onclick()");
     const state = await waitFor("the task", () =>
       app.page.evaluate((last) => {
@@ -252,7 +256,9 @@ test("opens the task of a notification with each click, even over the form for a
     expect(await app.page.evaluate(() => location.hash)).toBe("#/ledger");
     seen.push(state);
   }
-  expect(seen.map(({ focusTaskId }) => focusTaskId)).toEqual(["TASK-0007", "TASK-0007"]);
+  expect(seen.map(({ focusTaskId }) => focusTaskId)).toEqual([taskId, taskId]);
+  // With the focus on a button, the space bar would decide on what he is about to read.
+  await app.page.locator(".drawer .body:focus").waitFor();
   await app.page.getByLabel("Task title").waitFor({ state: "detached" });
   await openTaskForm(app.page);
   expect(await app.page.getByLabel("Task title").inputValue()).toBe("Sort the list");

@@ -22,6 +22,7 @@ import { LaneDialogHost } from "./laneControls/LaneDialogHost.js";
 import { getTavrinBridge } from "./lib/bridge.js";
 import { appendDiagnosticEvent } from "./lib/diagnostics.js";
 import { useGoTo } from "./lib/goTo.js";
+import { noteClickOutside } from "./lib/presses.js";
 import { NewTaskSheetHost } from "./newTask/NewTaskSheetHost.js";
 import { closeNewTaskSheet } from "./newTask/newTaskSheetStore.js";
 import { recentTaskList } from "./newTask/recentTasks.js";
@@ -92,6 +93,7 @@ function useNotificationClicks(bridge: TavrinBridge): void {
     () =>
       bridge.onNotificationOpen(({ taskId }) => {
         recordUsageEvent(analyticsEvents.driftNotificationClicked());
+        noteClickOutside();
         closeNewTaskSheet();
         goTo("/ledger", { state: newFocus(taskId) });
       }),

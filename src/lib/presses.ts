@@ -22,6 +22,11 @@ document.addEventListener("click", ignoreRepeated, true);
  */
 export const pressedByMouse = () => isByMouse;
 
+/** The page doesn't see a click on a notification, after which he reads on too. */
+export function noteClickOutside(): void {
+  isByMouse = true;
+}
+
 function noteKey({ key }: KeyboardEvent): void {
   if (["Tab", "Enter", "F6"].includes(key)) isByMouse = false;
 }
