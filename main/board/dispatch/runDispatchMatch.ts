@@ -76,6 +76,12 @@ export async function isDispatchCurrent(
   return newest !== undefined && newest.id === run.dispatchId;
 }
 
+/** Whether the operator has given the task to another agent since. */
+export async function hasLostTask(run: RunLane): Promise<boolean> {
+  const { lanes, agentId } = await verifiedLanes(run);
+  return lanes.former.has(laneControlId(run.taskId, agentId));
+}
+
 type RunLane = Pick<RunDispatchClaim, "boardFolderPath" | "taskId" | "agent">;
 
 async function verifiedLanes({ boardFolderPath, agent }: RunLane) {

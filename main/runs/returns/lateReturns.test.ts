@@ -10,6 +10,7 @@ import {
 } from "node:fs";
 import path from "node:path";
 import { expect, test, vi } from "vitest";
+import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js";
 import type { RunRecord, RunReturnLane } from "../../../common/runs/runs.js";
 import { reassignRecord } from "../../board/lanes/commandRecords.js";
 import { assignmentOf } from "../../board/lanes/testing/chain.js";
@@ -68,8 +69,13 @@ async function leftRun() {
 
 type LeftRun = Awaited<ReturnType<typeof leftRun>>;
 
-test.each<[string, (left: LeftRun) => unknown, string[]]>([
-  ["returned in its copy", ({ copy }) => appendFileSync(copy, returned("Done")), ["Done"]],
+test.each<[string, (left: LeftRun) => unknown, string[], state?: string]>([
+  [
+    "returned in its copy",
+    ({ copy }) => appendFileSync(copy, returned("Done")),
+    ["Done"],
+    "RETURNED",
+  ],
   [
     "returned there, and with the connected tools",
     ({ copy, packetPath }) => {
@@ -77,6 +83,7 @@ test.each<[string, (left: LeftRun) => unknown, string[]]>([
       appendFileSync(packetPath, returned("Done with tools"));
     },
     ["Done with tools"],
+    "RETURNED",
   ],
   [
     "got the task again since",
@@ -120,13 +127,14 @@ test.each<[string, (left: LeftRun) => unknown, string[]]>([
     },
     [],
   ],
-])("an agent that nobody watched and that %s", async (_, act, expected) => {
+])("an agent that nobody watched and that %s", async (_, act, expected, state = "IN_PROGRESS") => {
   const left = await leftRun();
   await act(left);
   const takes = [takeLeftReturn({ ...left.run }), takeLeftReturn({ ...left.run })];
   expect(await Promise.all(takes)).toEqual([true, true]);
   expect(await takeLeftReturn(left.run)).toBe(true);
   expect(left.verdicts()).toEqual(["Earlier", ...expected]);
+  expect(currentStateFromMarkdown(readFileSync(left.packetPath, "utf8"))).toBe(state);
 });
 
 /** As after a crash of the application that started it. */

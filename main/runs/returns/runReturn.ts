@@ -3,6 +3,7 @@ import path from "node:path";
 import { replaceOrInsertState } from "../../../common/board/packet/packet.js";
 import { closingSignal, parseSignalBody } from "../../../common/board/packet/signalPayloads.js";
 import type { RunRecord, RunReturnLane } from "../../../common/runs/runs.js";
+import { hasLostTask } from "../../board/dispatch/runDispatchMatch.js";
 import { arrivalStateOf } from "../../board/packets/arrivalState.js";
 import { changePacketFile } from "../../board/packets/packetFile.js";
 import { packetFileOf } from "../../board/packets/packetPlace.js";
@@ -79,10 +80,13 @@ export async function ingestRunReturn(
       ? undefined
       : lastReturnOf(signalBlocks(await readForeignText(packetPathAtStart).catch(() => "")));
 
+  // Then the State is about another agent's work. While the record doesn't verify, nothing else tells
+  // of the return.
+  const hasLost = await hasLostTask(run).catch(() => false);
   // The return and the resulting State are written in one change, because another agent or the
   // operator may be changing the packet too.
   const withStateOf = (text: string, block: string) => {
-    if (isUnfilled(block)) return text;
+    if (hasLost || isUnfilled(block)) return text;
     const state = arrivalStateOf(packetPath, text, signalStateOf(block), run.taskId);
     return state ? replaceOrInsertState(text, state) : text;
   };
