@@ -464,6 +464,16 @@ it.each([
   expect(await shell(`echo ${text}; exit ${code}`)).toMatchObject({ kind });
 });
 
+it("adds a caveat to a pass if the last of several suites had no tests", async () => {
+  const suite = (tests: number) => `echo; echo Ran ${tests} tests in 0.1s; echo OK`;
+  const { kind, inputNotes } = await shell(`${suite(5)}; ${suite(0)}`);
+  expect({ kind, inputNotes }).toEqual({
+    kind: "pass",
+    inputNotes: ["test found no tests in its last part"],
+  });
+  expect((await shell(`${suite(5)}; ${suite(2)}`)).inputNotes).toBeUndefined();
+});
+
 it("says how pytest finds tests such as polls/tests.py, which it took none of", async () => {
   expect((await shell("echo no tests ran; exit 5")).outputTail).toContain("python_files");
   expect((await shell("echo NO TESTS RAN; exit 5")).outputTail).not.toContain("python_files");

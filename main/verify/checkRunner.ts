@@ -25,6 +25,7 @@ import {
   missingPackagesHint,
   missingSettingsHint,
   missingToolProblem,
+  noTestsNote,
   noTestsProblem,
   notRecognizedProblem,
   outdatedNote,
@@ -39,6 +40,7 @@ import {
   foundNoTests,
   installToTry,
   missingToolOf,
+  PASSED_WITHOUT_TESTS,
 } from "./missing/missingTools.js";
 import { outdatedPackagesOf } from "./missing/packageInstall.js";
 import { prepareEnvironment } from "./surroundings/copyEnvironment.js";
@@ -151,6 +153,7 @@ async function runToOutcome(
   }
   if (exitCode === 0) {
     const inputNotes = await notesOnImports(name, workspace, python);
+    if (PASSED_WITHOUT_TESTS.test(output)) inputNotes.push(noTestsNote(name));
     return {
       kind: "pass",
       exitCode,

@@ -150,6 +150,11 @@ export function noTestsProblem(check: string, output: string): string {
   return `could not run check "${check}": it found no tests to run.${names} This is not a test result.\n${endOf(output)}`;
 }
 
+/** For a check that passed, although the last of its suites has no tests. */
+export function noTestsNote(check: string): string {
+  return `${check} found no tests in its last part`;
+}
+
 /** Without the rest of a cut line, in which nobody could recognise a secret. */
 function endOf(output: string): string {
   const text = output.trim();

@@ -124,7 +124,7 @@ export function fetchSubmodules(folder: string): ToldCommand {
 /** Pytest's exit code when it found no test, which newer versions of unittest share. */
 const NO_TESTS = 5;
 /** The last words of CTest, Django and older versions of unittest, which pass then. */
-const PASSED_WITHOUT_TESTS =
+export const PASSED_WITHOUT_TESTS =
   /(?:No tests were found!!!|No test configuration file found!\s+\*+|Ran 0 tests in \S+\s+(?:OK|NO TESTS RAN))\s*$/;
 /**
  * One check can run several suites, of which only the last has no tests. Only the whole output tells
