@@ -165,6 +165,14 @@ describe("a return's report", () => {
     expect(await read(path.join(source, "b.md"))).toMatchObject({ ok: false });
   });
 
+  it("is read if it is a text, also as PowerShell writes it, and no picture", async () => {
+    const said = "Grüße\r\nSorted.\r\n";
+    await writeFile(path.join(board, "a.txt"), `\ufeff${said}`, "utf16le");
+    await writeFile(path.join(board, "a.png"), "\x89PNG\r\n\x1a\n\0\0\0\rIHDR", "latin1");
+    expect(await read("a.txt")).toMatchObject({ ok: true, body: `\ufeff${said}` });
+    expect(await read("a.png")).toMatchObject({ ok: false });
+  });
+
   it("is never a file outside, however the path gets there", async () => {
     const outside = await makeFolder();
     await writeFile(path.join(outside, "private.md"), "secret");

@@ -4,6 +4,7 @@ import type { ReturnReportResult } from "../../../common/board/packet/returns.js
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { isJsonObject } from "../../../common/lib/json.js";
 import { requireString } from "../../../common/lib/signalText.js";
+import { foreignTextOf } from "../../platform/foreignText.js";
 import { isPathInside } from "../../platform/paths.js";
 import { openRegularFile } from "../../platform/regularFiles.js";
 
@@ -78,10 +79,11 @@ async function readBeginning(
       if (bytesRead === 0) break;
       length += bytesRead;
     }
-    return {
-      body: bytes.toString("utf8", 0, length),
-      truncated: status.size > RETURN_REPORT_READ_CAP,
-    };
+    const read = bytes.subarray(0, length);
+    const body = read.includes(0) ? foreignTextOf(read) : read.toString();
+    // What still has zero bytes is no text, but a picture, for example.
+    if (body.includes("\0")) return undefined;
+    return { body, truncated: status.size > RETURN_REPORT_READ_CAP };
   } finally {
     await handle.close();
   }
