@@ -4,7 +4,6 @@ import type { DispatchRevision } from "../../common/board/dispatch.js";
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { TavrinBridge } from "../../common/bridge.js";
 import { endSentence } from "../../common/lib/endSentence.js";
-import type { RunCheckRequest } from "../../common/runs/runs.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { checkRunSignIn, laneSignInGate } from "../agents/agentSignIn.js";
 import { askAboutSettings, type SettingsBridge } from "../agents/trustRepository.js";
@@ -32,7 +31,7 @@ import {
   problemOfCopy,
   type WorkPlace,
 } from "./startPlace.js";
-import type { ChooseRemedy, StartRefusal } from "./startRefusal.js";
+import { type ChooseRemedy, type NoStart, noStart, type StartRefusal } from "./startRefusal.js";
 
 /**
  * May this agent start this task now, and where? Every way to start an agent asks here before
@@ -70,18 +69,18 @@ export interface StartQuestion<Step extends StartStep> {
   showsFirst?: (repository: string) => Promise<boolean>;
 }
 
-type StartAnswer<Step extends StartStep> =
-  | { ok: true; permit: StartPermit<Step> }
-  /** Without a refusal, the operator changed his mind and needs no explanation. */
-  | { ok: false; refusal: StartRefusal | null };
+type StartAnswer<Step extends StartStep> = { ok: true; permit: StartPermit<Step> } | NoStart;
 
-interface StartFacts {
-  boardFolderPath: string;
-  /** The agent's id. Undefined if the board's list doesn't name the agent. */
+interface StartingAgent {
+  /** Undefined if the board's list doesn't name the agent. */
   agentId: string | undefined;
   agentName: string;
   /** Ostrand can run the agent. Otherwise the operator gives it the instructions himself. */
   canRun: boolean;
+}
+
+interface StartFacts extends StartingAgent {
+  boardFolderPath: string;
   /** Undefined for a run alone, which has its copy already. */
   place: WorkPlace | undefined;
   /** What helps if the place turns out to be unusable. */
@@ -109,17 +108,15 @@ export async function mayStart<Step extends StartStep>(
   bridge: StartBridge,
   question: StartQuestion<Step>,
 ): Promise<StartAnswer<Step>> {
-  const ops = await readBoard(bridge, question);
-  const facts = typeof ops === "string" ? refusal(ops) : await factsOfStart(bridge, ops, question);
-  if (!facts || "message" in facts) return { ok: false, refusal: facts };
+  const answer = await factsOfStart(bridge, await readBoard(bridge, question), question);
+  if (!answer.ok) return answer;
+  const { facts } = answer;
   // Asked last, so that the operator isn't asked about a start that fails anyway.
   for (const step of question.steps) {
     if (step === "run" && !facts.canRun) continue;
     const { agentId: agent, agentName: agentLabel } = facts;
     const decision = await checkBoundary({ kind: BOUNDARY_OF[step], agent, agentLabel });
-    if (!decision.allowed) {
-      return { ok: false, refusal: { message: decision.message, remedies: [] } };
-    }
+    if (!decision.allowed) return noStart(decision.message);
     if (decision.proceededUnreadable) break;
   }
   return { ok: true, permit: permit(facts) };
@@ -163,13 +160,10 @@ export async function mayLaunch(
   const able = new Map<string, StartFacts>();
   for (const agent of crew) {
     const steps = ["handOver", "run"] as const;
-    const facts =
-      typeof ops === "string"
-        ? refusal(ops)
-        : await factsOfStart(bridge, ops, { ...question, steps, agent, project });
-    if (!facts) return null;
-    if ("message" in facts) refusals.set(agent, facts);
-    else able.set(agent, facts);
+    const answer = await factsOfStart(bridge, ops, { ...question, steps, agent, project });
+    if (answer.ok) able.set(agent, answer.facts);
+    else if (answer.refusal) refusals.set(agent, answer.refusal);
+    else return null;
   }
   const boundaries = await checkDispatchBoundaries({
     projectId: project.id,
@@ -198,60 +192,80 @@ async function readBoard(
   return await bridge.readOpsSnapshot(boardFolderPath).catch(sentenceText);
 }
 
-/** Everything but the operator's rules. Null if he was asked for a repository and cancelled. */
+/** Everything but the operator's rules. */
 async function factsOfStart(
   bridge: StartBridge,
-  ops: OpsSnapshot,
+  ops: OpsSnapshot | string,
   question: StartQuestion<StartStep>,
-): Promise<StartFacts | StartRefusal | null> {
+): Promise<{ ok: true; facts: StartFacts } | NoStart> {
+  if (typeof ops === "string") return noStart(ops);
   const { boardFolderPath, taskId, agent, steps, copy, isRunLater = false } = question;
   const profile = profileForAgent(agent, ops.agents);
-  const lane = { taskId, agentId: profile?.id ?? agent };
+  const agentId = profile?.id ?? agent;
   const agentName = nameOnBoard(agent, ops.agents);
-  const canRun = profile?.hasManagedRun ?? isManagedRunAgent(lane.agentId);
+  const canRun = profile?.hasManagedRun ?? isManagedRunAgent(agentId);
   const handsOver = steps.includes("handOver");
-  const runs = steps.includes("run");
-  const held = taskId && holdRefusal(ops, taskId, lane.agentId);
-  if (held) return refusal(held);
-  if (!handsOver && !canRun) return refusal(cantRunText(agentName));
-  const state = taskId && boardClient.getState().packetsById.get(taskId)?.state;
-  if (taskId && state) {
-    const acts = question.isRevision ? ACTS.revision : handsOver ? ACTS.handOver : ACTS.run;
-    const hindered = notNow({ ops, taskId, state, agentId: lane.agentId, agentName, acts });
-    if (hindered) return hindered;
-  }
-
-  const goneCopy = copy && (await problemOfCopy(bridge, copy, agentName));
-  if (goneCopy) return goneCopy;
   // The operator isn't asked for a repository in vain.
-  const hindered = runs && canRun && (await runRefusal(bridge, { boardFolderPath, ...lane }));
-  if (hindered) return hindered;
+  const hindered = await whyNotAnywhere(bridge, ops, { ...question, agentId, agentName, canRun });
+  if (hindered !== null) return noStart(hindered);
+
   const project = question.project ?? projectOf(question, ops);
   // A project's next task is done where its last one was.
   const task = { boardFolderPath, taskId: taskId ?? (project && latestTaskOf(project)) };
-  const copies = copiesOfTask(ops, { ...task, agentId: taskId ? lane.agentId : "" });
+  const copies = copiesOfTask(ops, { ...task, agentId: taskId ? agentId : "" });
   if (question.isRevision) copies.isSentBack = true;
   const found = handsOver
     ? await findWorkPlace(bridge, { task, project, copies, needsCopy: canRun })
     : undefined;
-  if (found === null || (found && "message" in found)) return found;
-  const { place, choose, isJustChosen } = found ?? { place: undefined, choose: [] };
+  if (found && !found.ok) return found;
+  const { place, choose = [], isJustChosen } = found ?? {};
   const chosen = isJustChosen && folderOf(place);
-  if (chosen && (await question.showsFirst?.(chosen))) return null;
+  if (chosen && (await question.showsFirst?.(chosen))) return noStart(null);
 
-  const revision = taskId ? openChangeRequest(ops, taskId, lane.agentId) : undefined;
+  const revision = taskId ? openChangeRequest(ops, taskId, agentId) : undefined;
   const agentFacts = { agentId: profile?.id, agentName, canRun };
   const facts = { boardFolderPath, ...agentFacts, place, choose, project, revision };
-  if (!runs && !isRunLater) return { ...facts, signInWarning: undefined };
+  if (!steps.includes("run") && !isRunLater) {
+    return { ok: true, facts: { ...facts, signInWarning: undefined } };
+  }
   const own = copy ?? copies.own;
-  const workPlace = { ...lane, boardFolderPath, copy: own, repository: folderOf(place) };
+  const workPlace = { boardFolderPath, taskId, agentId, copy: own, repository: folderOf(place) };
   const judged = canRun ? await askAboutSettings(bridge, workPlace).catch(sentenceText) : true;
-  if (judged !== true) return judged === false ? null : refusal(judged);
+  if (judged !== true) return noStart(judged === false ? null : judged);
   // Settings in the folder can provide the sign-in.
   const folder = folderOf(place) ?? copy ?? undefined;
-  const probes = await bridge.probeAgentAuth(folder, lane.agentId).catch(() => null);
-  const signIn = (handsOver ? laneSignInGate : checkRunSignIn)(lane.agentId, probes);
-  return signIn.allow ? { ...facts, signInWarning: signIn.warning } : refusal(signIn.refusal);
+  const probes = await bridge.probeAgentAuth(folder, agentId).catch(() => null);
+  const signIn = (handsOver ? laneSignInGate : checkRunSignIn)(agentId, probes);
+  if (!signIn.allow) return noStart(signIn.refusal);
+  return { ok: true, facts: { ...facts, signInWarning: signIn.warning } };
+}
+
+type AgentQuestion = StartQuestion<StartStep> & StartingAgent & { agentId: string };
+
+/** What speaks against a start, wherever the agent would work. Null if nothing does. */
+async function whyNotAnywhere(
+  bridge: StartBridge,
+  ops: OpsSnapshot,
+  question: AgentQuestion,
+): Promise<StartRefusal | string | null> {
+  const { boardFolderPath, taskId, steps, copy, agentId, agentName, canRun } = question;
+  const handsOver = steps.includes("handOver");
+  const held = taskId && holdRefusal(ops, taskId, agentId);
+  if (held) return held;
+  if (!handsOver && !canRun) return cantRunText(agentName);
+  const state = taskId && boardClient.getState().packetsById.get(taskId)?.state;
+  if (taskId && state) {
+    const acts = question.isRevision ? ACTS.revision : handsOver ? ACTS.handOver : ACTS.run;
+    const hindered = notNow({ ops, taskId, state, agentId, agentName, acts });
+    if (hindered) return hindered;
+  }
+  const goneCopy = copy && (await problemOfCopy(bridge, copy, agentName));
+  if (goneCopy) return goneCopy;
+  if (!steps.includes("run") || !canRun) return null;
+  const unapproved = await commandRefusal(bridge, boardFolderPath, agentId);
+  if (unapproved) return unapproved;
+  const run = { boardFolderPath, taskId, agentId };
+  return await bridge.checkAgentRun(run).then(() => null, sentenceText);
 }
 
 /** What each step is called among the acts on a task. */
@@ -260,8 +274,6 @@ const ACTS = {
   revision: ["requestChanges"],
   run: ["run", "runAgain"],
 } as const;
-
-const refusal = (message: string): StartRefusal => ({ message, remedies: [] });
 
 function holdRefusal(ops: OpsSnapshot, taskId: string, agentId: string): string | null {
   const lane = laneHoldState(ops, taskId, agentId);
@@ -278,16 +290,6 @@ function holdRefusal(ops: OpsSnapshot, taskId: string, agentId: string): string 
 
 const cantRunText = (agent: string) =>
   `Ostrand can't run ${agent}, which works in its own program. Give it the instructions there.`;
-
-/** What speaks against the run itself, apart from its task, its place and the agent's sign-in. */
-async function runRefusal(bridge: StartBridge, run: RunCheckRequest): Promise<StartRefusal | null> {
-  const unapproved = await commandRefusal(bridge, run.boardFolderPath, run.agentId);
-  if (unapproved) return unapproved;
-  return await bridge.checkAgentRun(run).then(
-    () => null,
-    (error) => refusal(sentenceText(error)),
-  );
-}
 
 /** Rejected or late answers don't matter here, because the main process checks the command again. */
 async function commandRefusal(

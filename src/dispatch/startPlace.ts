@@ -17,7 +17,7 @@ import {
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { isAbsoluteLocalPath, workFolderFor } from "../project/projectSource.js";
 import { projectsStore } from "../project/projectsStore.js";
-import type { ChooseRemedy, StartRefusal } from "./startRefusal.js";
+import { type ChooseRemedy, type NoStart, noStart, type StartRefusal } from "./startRefusal.js";
 
 /** An agent works in a copy of a repository, or, if it needs none, in a folder itself. */
 export type WorkPlace = { sandboxRepoPath: string } | { workFolder: string };
@@ -44,17 +44,16 @@ const INSPECTED_WITHIN_MS = 10_000;
 
 /**
  * Where an agent will work: in the place that belongs to the task, or else in the repository that
- * was chosen for it or is the default. If there is none, the operator is asked for one. Null if he
- * cancels.
+ * was chosen for it or is the default. If there is none, the operator is asked for one.
  */
 export async function findWorkPlace(
   bridge: PlaceBridge,
   { task, project, copies, needsCopy }: PlaceQuestion,
-): Promise<FoundPlace | StartRefusal | null> {
+): Promise<FoundPlace | NoStart> {
   const own = await placeOfTask(bridge, project, copies);
   const known = own?.folder ?? (hasOnlyAddress(project) ? null : readDefaultRepoPath(task));
-  const repository = known ?? (await chooseRepository(project, task).catch(refused));
-  if (repository === null) return null;
+  const repository = known ?? (await chooseRepository(project, task).catch(notChosen));
+  if (repository === null) return noStart(null);
   if (typeof repository !== "string") return repository;
   // What was just chosen for a project that had only an address is attached too.
   const isAttached = own?.isAttached ?? hasOnlyAddress(project);
@@ -64,13 +63,16 @@ export async function findWorkPlace(
       ? [{ kind: "chooseRepository", ...(isAttached ? { projectId: project?.id } : { task }) }]
       : [];
   const problem = await problemOfRepository(bridge, repository, choose);
-  const found = { choose, isJustChosen: known === null };
+  const found = { ok: true, choose, isJustChosen: known === null } as const;
   if (!problem) return { ...found, place: { sandboxRepoPath: repository } };
   const isFolder = isAttached && project?.source?.kind !== "repo";
-  return isFolder && !needsCopy ? { ...found, place: { workFolder: repository } } : problem;
+  return isFolder && !needsCopy
+    ? { ...found, place: { workFolder: repository } }
+    : noStart(problem);
 }
 
 interface FoundPlace {
+  ok: true;
   place: WorkPlace;
   /** What helps if the place turns out to be unusable. */
   choose: readonly ChooseRemedy[];
@@ -164,10 +166,7 @@ function hasOnlyAddress(project: ProjectRecord | undefined): project is ProjectR
   return project?.source?.kind === "repo" && ownFolder(project) === null;
 }
 
-const refused = (error: unknown): StartRefusal => ({
-  message: `${sentenceText(error)} Nothing was dispatched.`,
-  remedies: [],
-});
+const notChosen = (error: unknown) => noStart(`${sentenceText(error)} Nothing was dispatched.`);
 
 /**
  * Lets the operator choose a repository: for the project if it has a source of its own, otherwise

@@ -10,6 +10,18 @@ export interface StartRefusal {
   isSolved?: true;
 }
 
+/** Nothing was started. Without a refusal, the operator changed his mind and needs no explanation. */
+export interface NoStart {
+  ok: false;
+  refusal: StartRefusal | null;
+}
+
+/** A text alone is a refusal that nothing here helps against. */
+export function noStart(why: StartRefusal | string | null): NoStart {
+  const refusal = typeof why === "string" ? { message: why, remedies: [] } : why;
+  return { ok: false, refusal };
+}
+
 export type StartRemedy =
   | ({ kind: "makeRepository" } & MakeOffer)
   | ChooseRemedy
