@@ -11,17 +11,19 @@ import { answersAssignment, authorsOfReturns } from "../returns/returnAuthors.js
 import { isFoundMerge } from "./foundMerges.js";
 import { mergeNoteOf } from "./mergeNote.js";
 
-/** The accepted work of one task. */
-interface TakenWork extends AcceptedTask {
+/** What the operator accepted of one task. */
+interface Accept extends AcceptedTask {
   /**
    * Slugs of the agents whose next return counts as new work. What other agents write on the task
    * is only a note.
    */
-  awaited: Set<string>;
+  awaited: readonly string[];
   /** An agent has received the task again since then, so a failed check is about new work. */
   isSentAgain?: true;
   /** The copy that holds the accepted work. */
   copy: string | undefined;
+  /** It has ended, only because an agent has worked on since. */
+  isOutdated?: true;
 }
 
 const WAITS: AcceptedFate = { kind: "waits" };
@@ -46,123 +48,31 @@ export function acceptedTasksOf(
  * This comes from the validated record, because every agent can write to a packet.
  */
 export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[]): Accepts => {
-  const taken = new Map<string, TakenWork>();
-  const outdated = new Map<string, TakenWork>();
-  /** The slugs of all agents that had each task. */
-  const sentTo = new Map<string, Set<string>>();
-  /** The copy of each lane, and what each copy held when it was last checked. */
-  const copies = new Map<string, string>();
-  const checked = new Map<string, SeenWork>();
-  /** How each lane began, by its copy and by its branch. */
-  const starts = new Map<string, JsonObject>();
+  const accepts = new Map<string, Accept>();
+  const lanes: Lanes = {
+    sentTo: new Map(),
+    copies: new Map(),
+    checked: new Map(),
+    starts: new Map(),
+  };
   const authorsOf = authorsOfReturns();
   records.forEach((record, index) => {
     const { taskId } = record;
     const authors = authorsOf(record);
     if (typeof taskId !== "string") return;
-    const work = taken.get(taskId);
-    const take = (agent?: string, byChecks?: true) => {
-      const agents = agent === undefined ? sentTo.get(taskId) : [safeAgentSlug(agent)];
-      const awaited = new Set(agents);
-      const [only = "", another] = byChecks ? [] : awaited;
-      const copy = another === undefined ? copies.get(laneControlId(taskId, only)) : undefined;
-      const seen = copy ? seenWith(record, checked.get(copy)) : seenWork(record);
-      const taking: TakenWork = {
-        ...{ taskId, chainPosition: index + 1, agent, byChecks, awaited, copy, fate: WAITS },
-        ...(seen && ofLane(seen, starts.get(copy ?? ""))),
-        ...((byChecks || record.workspaceHead === undefined) && { isEarlier: true }),
-      };
-      outdated.delete(taskId);
-      taken.set(taskId, isFoundMerge(record.chainHash) ? asMerged(taking) : taking);
-    };
-    const end = () => {
-      outdated.delete(taskId);
-      taken.delete(taskId);
-    };
-    const endByNewWork = (ended: TakenWork | undefined, isQuestion = false) => {
-      end();
-      if (!ended || ended.byChecks) return;
-      // The operator merged the newer work by hand.
-      if (isFoundMerge(record.chainHash)) taken.set(taskId, asMerged(ended));
-      else {
-        const endedAt = isQuestion ? undefined : index + 1;
-        outdated.set(taskId, { ...ended, fate: WAITS, endedAt });
-      }
-    };
-    switch (record.type) {
-      case "accept":
-      case "accept_override":
-        take(textOrAbsent(record.agent));
-        break;
-      case "promotion": {
-        const agent = textOrEmpty(record.agent);
-        const isTaken = work && !work.byChecks;
-        if (!isTaken) take(agent);
-        const landed = taken.get(taskId);
-        if (landed && !isTaken) landed.byMerge = true;
-        landed?.awaited.delete(safeAgentSlug(agent));
-        if (landed && acceptNames(landed, agent)) landed.fate = MERGED;
-        break;
-      }
-      case "verify": {
-        const copy = workspaceKey(textOrEmpty(record.workspace));
-        const seen = seenWork(record) ?? {};
-        checked.set(copy, seen);
-        const isPassed = isPassingVerify(record);
-        const isToMerge = work?.copy === copy && work.fate.kind !== "merged";
-        if (isToMerge && isOtherWork(work, seen)) endByNewWork(work);
-        else if (!isPassed && work?.isSentAgain) endByNewWork(work);
-        else if (!isPassed && work?.byChecks) end();
-        else if (isPassed && !record.acceptLeavesRecord && (!work || work.byChecks)) {
-          take(undefined, true);
-        }
-        break;
-      }
-      case "operator_lane_command":
-        // The operator gave the accepted work to another agent.
-        if (work && record.toAgent && acceptNames(work, record.fromAgent)) end();
-        break;
-      case "request_changes": {
-        const judged = work ?? outdated.get(taskId);
-        if (!judged || !isAboutOther(judged, record.agent, sentTo.get(taskId))) end();
-        break;
-      }
-      case "dispatch": {
-        const agent = dispatchedAgent(record);
-        const pin = membersOf(record.pin);
-        const copy = textOrAbsent(pin.sandboxWorkspace);
-        if (copy) {
-          const key = workspaceKey(copy);
-          copies.set(laneControlId(taskId, agent), key);
-          // A copy can be made anew elsewhere, and then begins with the work on its branch.
-          const branch = JSON.stringify([taskId, pin.sandboxBranch]);
-          const start = starts.get(key) ?? starts.get(branch) ?? pin;
-          starts.set(key, start).set(branch, start);
-        }
-        sentTo.set(taskId, (sentTo.get(taskId) ?? new Set()).add(agent));
-        // What another agent gets to do changes nothing about the accepted work.
-        if (work && !isAcceptOf(work, agent)) return;
-        if (record.startedFrom !== undefined) end();
-        else if (work && record.mode !== "review") {
-          work.awaited.add(agent);
-          work.isSentAgain = true;
-        }
-        break;
-      }
-      case "agent_signal": {
-        // Once an accept has ended, a merge by hand is about the newest return.
-        const judged = work ?? outdated.get(taskId);
-        const isNews = authors.some((author) => judged?.awaited.has(author));
-        if (!answersAssignment(record) || !isNews) return;
-        endByNewWork(judged, normalizeStateForRead(textOrEmpty(record.state)) === "BLOCKED");
-        break;
-      }
-    }
+    const entry = { record, taskId, chainPosition: index + 1, authors };
+    noteLane(entry, lanes);
+    const accept = acceptAfter(entry, accepts.get(taskId), lanes);
+    if (accept) accepts.set(taskId, accept);
+    else accepts.delete(taskId);
   });
-  return {
-    standing: new Map(Array.from(taken, ([taskId, work]) => [taskId, withoutMerge(factsOf(work))])),
-    outdated: new Map(Array.from(outdated, ([taskId, work]) => [taskId, factsOf(work)])),
-  };
+  const standing = new Map<string, AcceptedTask>();
+  const outdated = new Map<string, AcceptedTask>();
+  for (const [taskId, { awaited, isSentAgain, copy, isOutdated, ...task }] of accepts) {
+    if (isOutdated) outdated.set(taskId, task);
+    else standing.set(taskId, withoutMerge(task));
+  }
+  return { standing, outdated };
 });
 
 /** Whether accepted work that isn't merged would be lost if another agent got the task. */
@@ -173,6 +83,123 @@ export function isAcceptEndedBy(
   const work = acceptedTasksOf(records).get(taskId);
   if (work === undefined || work.byChecks || work.fate.kind === "merged") return false;
   return acceptNames(work, fromAgent);
+}
+
+/** A record that names a task. */
+interface Entry {
+  record: BoardEventRecord;
+  taskId: string;
+  chainPosition: number;
+  /** The slugs of the agents whose return it may be. */
+  authors: readonly string[];
+}
+
+/** The task's accept after an entry, which `lanes` already include. */
+function acceptAfter(entry: Entry, accept: Accept | undefined, lanes: Lanes): Accept | undefined {
+  const { record, taskId, authors } = entry;
+  const standing = accept?.isOutdated ? undefined : accept;
+  switch (record.type) {
+    case "accept":
+    case "accept_override":
+      return acceptBy(entry, lanes, textOrAbsent(record.agent));
+    case "promotion": {
+      const agent = textOrEmpty(record.agent);
+      const work = standing && !standing.byChecks ? standing : acceptBy(entry, lanes, agent);
+      const awaited = work.awaited.filter((slug) => slug !== safeAgentSlug(agent));
+      return { ...work, awaited, fate: acceptNames(work, agent) ? MERGED : work.fate };
+    }
+    case "verify": {
+      const isPassed = isPassingVerify(record);
+      const endsIfFailed = standing?.isSentAgain || standing?.byChecks;
+      const isNewWork = standing && (isOtherWork(standing, record) || (endsIfFailed && !isPassed));
+      if (isNewWork) return afterNewWork(entry, standing);
+      // Before accepts were recorded, passed checks stood for them.
+      const isAccept = isPassed && !record.acceptLeavesRecord && (!standing || standing.byChecks);
+      return isAccept ? acceptBy(entry, lanes) : accept;
+    }
+    case "operator_lane_command": {
+      // The operator gave the accepted work to another agent.
+      const isMoved = standing && record.toAgent && acceptNames(standing, record.fromAgent);
+      return isMoved ? undefined : accept;
+    }
+    case "request_changes": {
+      const isKept = accept && isAboutOther(accept, record.agent, lanes.sentTo.get(taskId));
+      return isKept ? accept : undefined;
+    }
+    case "dispatch": {
+      const agent = dispatchedAgent(record);
+      // What another agent gets to do changes nothing about the accepted work.
+      if (standing && !isAcceptOf(standing, agent)) return standing;
+      if (record.startedFrom !== undefined) return undefined;
+      if (!standing || record.mode === "review") return accept;
+      return { ...standing, awaited: [...standing.awaited, agent], isSentAgain: true };
+    }
+    case "agent_signal": {
+      // Once an accept has ended, a merge by hand is about the newest return.
+      const isNews = accept && authors.some((author) => accept.awaited.includes(author));
+      return isNews && answersAssignment(record) ? afterNewWork(entry, accept) : accept;
+    }
+    default:
+      return accept;
+  }
+}
+
+/** The accept that an entry begins: of this agent's work or, if none is named, of everybody's. */
+function acceptBy(
+  { record, taskId, chainPosition }: Entry,
+  { sentTo, copies, checked, starts }: Lanes,
+  agent?: string,
+): Accept {
+  const byChecks = record.type === "verify" || undefined;
+  const byMerge = record.type === "promotion" || undefined;
+  const awaited = agent === undefined ? [...(sentTo.get(taskId) ?? [])] : [safeAgentSlug(agent)];
+  const [only = "", another] = byChecks ? [] : awaited;
+  const copy = another === undefined ? copies.get(laneControlId(taskId, only)) : undefined;
+  const accept: Accept = {
+    ...{ taskId, chainPosition, agent, byChecks, byMerge, awaited, copy, fate: WAITS },
+    ...(copy ? ofLane(seenWith(record, checked.get(copy)), starts.get(copy)) : seenWork(record)),
+    ...((byChecks || record.workspaceHead === undefined) && { isEarlier: true }),
+  };
+  return isFoundMerge(record.chainHash) ? asMerged(accept) : accept;
+}
+
+/** The accept once its agent has worked on, or has a question. */
+function afterNewWork({ record, chainPosition }: Entry, accept: Accept): Accept | undefined {
+  if (accept.byChecks) return undefined;
+  // The operator merged the newer work by hand.
+  if (isFoundMerge(record.chainHash)) return asMerged(accept);
+  const isQuestion = normalizeStateForRead(textOrEmpty(record.state)) === "BLOCKED";
+  const endedAt = isQuestion ? undefined : chainPosition;
+  return { ...accept, isOutdated: true, fate: WAITS, endedAt };
+}
+
+/** What the record says of the agents that had a task, and of their copies. */
+interface Lanes {
+  /** The slugs of all agents that had each task. */
+  sentTo: Map<string, Set<string>>;
+  /** The copy of each lane, and what each copy held when it was last checked. */
+  copies: Map<string, string>;
+  checked: Map<string, SeenWork | undefined>;
+  /** How each lane began, by its copy and by its branch. */
+  starts: Map<string, JsonObject>;
+}
+
+function noteLane({ record, taskId }: Entry, { sentTo, copies, checked, starts }: Lanes): void {
+  if (record.type === "verify") {
+    checked.set(workspaceKey(textOrEmpty(record.workspace)), seenWork(record));
+  }
+  if (record.type !== "dispatch") return;
+  const agent = dispatchedAgent(record);
+  sentTo.set(taskId, (sentTo.get(taskId) ?? new Set()).add(agent));
+  const pin = membersOf(record.pin);
+  const copy = textOrAbsent(pin.sandboxWorkspace);
+  if (!copy) return;
+  const key = workspaceKey(copy);
+  copies.set(laneControlId(taskId, agent), key);
+  // A copy can be made anew elsewhere, and then begins with the work on its branch.
+  const branch = JSON.stringify([taskId, pin.sandboxBranch]);
+  const start = starts.get(key) ?? starts.get(branch) ?? pin;
+  starts.set(key, start).set(branch, start);
 }
 
 /** The commit of a copy, whether the copy held anything else, and what a merge would have brought. */
@@ -197,7 +224,7 @@ function seenWork(record: BoardEventRecord): SeenWork | undefined {
 }
 
 /** The accept of an earlier version leaves to the last check of the copy what it doesn't say. */
-function seenWith(accept: BoardEventRecord, checked: SeenWork | undefined): SeenWork | undefined {
+function seenWith(accept: BoardEventRecord, checked: SeenWork | undefined): SeenWork {
   const seen = seenWork(accept);
   if (seen && checked?.commit !== seen.commit) return seen;
   // The operator may have checked out another branch since, where a merge brings something.
@@ -217,9 +244,9 @@ function ofLane(seen: SeenWork, { sandboxHeadCommit, madeOn }: JsonObject = {}):
 }
 
 /** As after a merge in the window, nothing that its agent says later ends the accept. */
-function asMerged(work: TakenWork): TakenWork {
-  const others = [...work.awaited].filter((agent) => !isAcceptOf(work, agent));
-  return { ...work, awaited: new Set(others), fate: MERGED };
+function asMerged(accept: Accept): Accept {
+  const awaited = accept.awaited.filter((agent) => !isAcceptOf(accept, agent));
+  return { ...accept, awaited, fate: MERGED, isOutdated: undefined };
 }
 
 /** Where the accept itself says that there is nothing to merge, git needn't be asked. */
@@ -232,15 +259,12 @@ function withoutMerge(work: AcceptedTask): AcceptedTask {
  * An accept that names no commit, as in older records, ends in other ways only. A check that couldn't
  * tell its commit says nothing about the work, and no merge counts it either.
  */
-function isOtherWork(accepted: SeenWork, seen: SeenWork): boolean {
-  if (accepted.commit === undefined || seen.commit === undefined) return false;
-  return (
-    seen.commit !== accepted.commit || (accepted.isCommitted === true && seen.isCommitted === false)
-  );
-}
-
-function factsOf({ awaited, isSentAgain, copy, ...task }: TakenWork): AcceptedTask {
-  return task;
+function isOtherWork(accept: Accept, check: BoardEventRecord): boolean {
+  const { copy, commit, isCommitted, fate } = accept;
+  const isToMerge = copy === workspaceKey(textOrEmpty(check.workspace)) && fate.kind !== "merged";
+  const seen = seenWork(check);
+  if (!isToMerge || !seen || commit === undefined) return false;
+  return seen.commit !== commit || (isCommitted === true && seen.isCommitted === false);
 }
 
 /** Another agent's work can be sent back while the accept stands. */
