@@ -13,8 +13,8 @@ const TRUTH_MAX_LENGTH = 4000;
  * projects.
  */
 export async function greetingFor(folder: string, board: string): Promise<string> {
-  const { valid, anchorValid, chained } = await walkWithSecondLook(eventPathOf(board));
-  if (!valid || !anchorValid) return "";
+  const { anchorValid, chained } = await walkWithSecondLook(eventPathOf(board));
+  if (!anchorValid) return "";
   const copies = chained.flatMap(({ type, pin }) =>
     type === "dispatch" && isJsonObject(pin) && typeof pin.sandboxWorkspace === "string"
       ? [pin.sandboxWorkspace]

@@ -32,9 +32,9 @@ export async function readBoard({ board }: Connection): Promise<BoardNow> {
   assertBoardPathSafe(board);
   await requireStartedBoard(board);
   await followOwnOrders(userFolder("data", PRODUCT_NAME));
-  const { valid, anchorValid, chained } = await walkWithSecondLook(eventPathOf(board));
+  const { anchorValid, chained } = await walkWithSecondLook(eventPathOf(board));
   const lanes = evaluateLaneCommands(chained);
-  if (!valid || !anchorValid || !lanes.valid) {
+  if (!anchorValid || !lanes.valid) {
     throw new Error(
       `The record of the board ${board} doesn't verify, so nothing can be read from it or written to it. Tell the operator.`,
     );

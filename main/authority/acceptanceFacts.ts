@@ -22,11 +22,7 @@ import { walkWithSecondLook } from "../board/lanes/secondLook.js";
 import { appendEventLine } from "../record/appendEvent.js";
 import { withEventLogLock } from "../record/appendLock.js";
 import { withLandedWarning } from "../record/durableWrites.js";
-import {
-  type AnchoredEventChainWalk,
-  eventPathOf,
-  walkAnchoredEventChain,
-} from "../record/headRecords.js";
+import { eventPathOf, walkAnchoredEventChain } from "../record/headRecords.js";
 import {
   acceptanceChainBindingProblem,
   evaluateDependencyRelease,
@@ -49,10 +45,6 @@ const refused = (reason: string) => ({ ok: false, reason }) as const;
 const NOT_ABSOLUTE = refused("the board path is not absolute");
 const MALFORMED_TASK = refused("the task id is malformed");
 const UNVERIFIABLE = refused("the event chain cannot be verified");
-
-function isTrusted({ valid, anchorValid }: AnchoredEventChainWalk): boolean {
-  return valid && anchorValid;
-}
 
 function taskIdOf(text: string): string {
   return singleLine(text).toUpperCase();
@@ -85,7 +77,7 @@ export async function collectAcceptanceEvidence({
   }
   const records = walked.chained;
   const [genesis, head] = [records[0], records.at(-1)];
-  if (!isTrusted(walked) || !genesis || !head) return UNVERIFIABLE;
+  if (!walked.anchorValid || !genesis || !head) return UNVERIFIABLE;
   const verifyIndex = records.findIndex(
     ({ id, type, taskId: task }) => id === gate.recordId && type === "verify" && task === taskId,
   );
@@ -154,7 +146,7 @@ export async function appendOperatorAcceptance({
     eventPath,
     async () => {
       const walked = await walkAnchoredEventChain(eventPath);
-      if (!isTrusted(walked)) return UNVERIFIABLE;
+      if (!walked.anchorValid) return UNVERIFIABLE;
       const records = walked.chained;
       const receipt = membersOf(signed.receipt);
       const problem = acceptanceChainBindingProblem(receipt, records, records.length);
@@ -190,7 +182,7 @@ export async function readSignedAcceptanceForTask(request: {
   const taskId = taskIdOf(request.taskId);
   if (!TASK_ID_RE.test(taskId)) return MALFORMED_TASK;
   const walked = await walkWithSecondLook(eventPathOf(boardFolderPath));
-  if (!isTrusted(walked)) return UNVERIFIABLE;
+  if (!walked.anchorValid) return UNVERIFIABLE;
   const acceptance = newestAcceptance(walked.chained, taskId, anchors);
   if (acceptance.state === "reopened") return refused(reopenedText(taskId));
   if (acceptance.state === "none") return refused(acceptance.problem ?? unsignedText(taskId));
@@ -209,7 +201,7 @@ export async function readDependencyRelease(
 ): Promise<DependencyReleaseResult> {
   if (!path.isAbsolute(boardFolderPath)) return NOT_ABSOLUTE;
   const walked = await walkWithSecondLook(eventPathOf(boardFolderPath));
-  if (!isTrusted(walked)) {
+  if (!walked.anchorValid) {
     return refused("the event chain cannot be verified, so no dependent task is released");
   }
   const releases = tasks.slice(0, MAX_TASKS).map(({ taskId, dependsOn }) => {
@@ -236,7 +228,7 @@ export async function collectOrchestrationFacts(request: {
   const { boardFolderPath, steps, anchors } = request;
   if (!path.isAbsolute(boardFolderPath)) return NOT_ABSOLUTE;
   const walked = await walkWithSecondLook(eventPathOf(boardFolderPath));
-  if (!isTrusted(walked)) {
+  if (!walked.anchorValid) {
     return refused(
       "the event chain cannot be verified, so no step is released or counted as verified",
     );

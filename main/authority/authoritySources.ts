@@ -50,8 +50,7 @@ export async function readAuthoritySnapshot(
   // Read after the files, which are written first.
   const record = await walk(eventPath);
   const proven = provenDecisions(record);
-  const ifRecordIsWhole = (isProven: boolean) =>
-    record.valid && record.anchorValid ? isProven : null;
+  const ifRecordIsWhole = (isProven: boolean) => (record.anchorValid ? isProven : null);
   return {
     boardFolderPath,
     canonRoot: canonRootOf(boardFolderPath),

@@ -134,10 +134,9 @@ async function selectAuthorityLines(
 ): Promise<string[]> {
   const text = await readRegularFile(eventPathOf(board), "utf8").catch(() => "");
   const walk = await walkWithSecondLook(eventPathOf(board)).catch(() => undefined);
-  const recorded =
-    walk?.valid && walk.anchorValid
-      ? new Set<unknown>(walk.chained.map(({ chainHash }) => chainHash))
-      : undefined;
+  const recorded = walk?.anchorValid
+    ? new Set<unknown>(walk.chained.map(({ chainHash }) => chainHash))
+    : undefined;
   const disputes = new Set<unknown>();
   const isOfProject = ({ type, taskId, projectId: named }: JsonObject) =>
     named === undefined ? type === "dispute_filed" && taskIds.has(taskId) : named === projectId;

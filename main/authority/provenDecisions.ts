@@ -26,12 +26,8 @@ interface ProvenDecisions {
 }
 
 /** A record that doesn't verify proves nothing. */
-export function provenDecisions({
-  valid,
-  anchorValid,
-  chained,
-}: AnchoredEventChainWalk): ProvenDecisions {
-  return decisionsIn(valid && anchorValid ? chained : []);
+export function provenDecisions({ anchorValid, chained }: AnchoredEventChainWalk): ProvenDecisions {
+  return decisionsIn(anchorValid ? chained : []);
 }
 
 const decisionsIn = rememberedWithWalk((records: readonly BoardEventRecord[]): ProvenDecisions => {

@@ -128,8 +128,8 @@ async function recordPost(
   eventPath: string,
   append: Append,
 ): Promise<ExternalPostResult> {
-  const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
-  if (!valid || !anchorValid) {
+  const { anchorValid, chained } = await walkAnchoredEventChain(eventPath);
+  if (!anchorValid) {
     throw new PostRefusal(
       "the event chain does not verify; a post must not be recorded on an untrusted history.",
     );

@@ -10,7 +10,7 @@ import { knowRepository, unknownRepositoriesIn } from "../repository/knownReposi
 export async function takeOverEarlierBoard(board: string): Promise<void> {
   if (!isEarlierBoard(board)) return;
   const walk = await walkAnchoredEventChain(eventPathOf(board)).catch(() => null);
-  if (!walk?.valid || !walk.anchorValid) return;
+  if (!walk?.anchorValid) return;
   for (const { folder } of await unknownRepositoriesIn(walk.chained)) await knowRepository(folder);
   await noteEarlierBoard(board, walk.chained);
 }

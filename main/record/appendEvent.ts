@@ -175,7 +175,7 @@ async function refuseUnverifiable(
   walk: AnchoredEventChainWalk,
   effects: BoardEffects,
 ): Promise<void> {
-  if (walk.valid && walk.anchorValid) return;
+  if (walk.anchorValid) return;
   if (await eventLogMissingButAnchored(eventPath, effects)) throw new EventLogMissingError();
   if (await isRecordAway(eventPath, walk, effects)) throw new Error(RECORD_AWAY_TEXT);
   const diagnosis = await diagnoseCrashLeftoversAt(eventPath, effects);
@@ -243,7 +243,7 @@ export async function recordedGuardSettingsRules(
   boardFolderPath: string,
 ): Promise<string[] | null> {
   const walk = await walkAnchoredEventChain(eventPathOf(boardFolderPath)).catch(() => null);
-  if (!walk?.valid || !walk.anchorValid) return null;
+  if (!walk?.anchorValid) return null;
   const rules = walk.chained
     .filter((record) => record.type === "guard_settings")
     .flatMap((record) => (Array.isArray(record.changes) ? record.changes : []))

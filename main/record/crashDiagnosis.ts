@@ -113,7 +113,7 @@ export async function diagnoseCrashLeftoversAt(
   }
   const verifies = async () => {
     const walk = await walkAnchoredEventChain(eventPath, { effects }).catch(() => null);
-    return walk?.valid === true && walk.anchorValid;
+    return walk?.anchorValid === true;
   };
   const bodyLength = bytes.lastIndexOf("\n") + 1;
   const tail = bodyLength < bytes.length ? bytes.subarray(bodyLength) : null;

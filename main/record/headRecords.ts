@@ -17,11 +17,9 @@ import { isRecordAway } from "./recordAway.js";
  * that this board has both.
  */
 
-/**
- * A result whose end was also compared with the head records. Trust its records only when both
- * flags are true.
- */
+/** A result whose end was also compared with the head records. */
 export interface AnchoredEventChainWalk extends EventChainWalk {
+  /** Whether its records can be trusted. Never true without `valid`. */
   readonly anchorValid: boolean;
 }
 
@@ -65,7 +63,7 @@ export async function walkAnchoredEventChain(
 
 export function eventChainCheckFromWalk(walk: AnchoredEventChainWalk): EventChainCheck {
   return {
-    valid: walk.valid && walk.anchorValid,
+    valid: walk.anchorValid,
     recordsValid: walk.valid,
     checked: walk.chained.length,
     length: walk.length,

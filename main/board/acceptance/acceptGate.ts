@@ -75,8 +75,8 @@ export async function resolveChainAcceptGate(
       refuse("no event chain exists for this board yet — nothing has been verified");
     }
     const walked = await walk(eventPath);
-    const { valid, anchorValid, chained } = walked;
-    if (!valid || !anchorValid) {
+    const { anchorValid, chained } = walked;
+    if (!anchorValid) {
       refuse(
         `event chain integrity is broken at line ${brokenLineOf(walked)} — no record on it can be trusted`,
       );

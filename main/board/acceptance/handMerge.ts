@@ -131,8 +131,8 @@ export async function noteToldMerge(input: unknown): Promise<void> {
   const board = requireBoardPath(request.boardFolderPath, "noteHandMerge");
   const taskId = canonicalTaskId(requireString(request.taskId, "taskId"));
   const agent = requireString(request.agentId, "agentId");
-  const { valid, anchorValid, chained } = await walkWithSecondLook(eventPathOf(board));
-  const accepted = valid && anchorValid ? acceptedTasksOf(chained).get(taskId) : undefined;
+  const { anchorValid, chained } = await walkWithSecondLook(eventPathOf(board));
+  const accepted = anchorValid ? acceptedTasksOf(chained).get(taskId) : undefined;
   const record = accepted && chained[accepted.chainPosition - 1];
   if (!record || !isAcceptOf(accepted, agent)) {
     throw new Error(`Nothing was noted, because your accept of ${taskId} has ended.`);

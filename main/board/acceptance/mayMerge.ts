@@ -119,9 +119,9 @@ interface LanePin {
 
 /** What the lane's current dispatch recorded. An agent never gets another lane's branch. */
 async function readLanePin({ eventPath, taskId, agentId }: LaneRequest): Promise<LanePin | null> {
-  const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
+  const { anchorValid, chained } = await walkAnchoredEventChain(eventPath);
   const lanes = evaluateLaneCommands(chained);
-  const isValid = valid && anchorValid && lanes.valid;
+  const isValid = anchorValid && lanes.valid;
   const assignmentId = lanes.assignments.get(laneControlId(taskId, agentId))?.assignmentId;
   const isLanes = ({ type, id, taskId: task }: BoardEventRecord) =>
     type === "dispatch" && id === assignmentId && task === taskId;

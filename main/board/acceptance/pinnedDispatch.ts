@@ -58,7 +58,7 @@ export async function findPinnedDispatch(
 ): Promise<PinnedDispatchLookup> {
   const walked = await walk(eventPath).catch(() => undefined);
   if (!walked) return none("unpinned", "no event log — nothing was pinned at dispatch");
-  if (!walked.valid || !walked.anchorValid) {
+  if (!walked.anchorValid) {
     return none(
       "pin_unverifiable",
       `event chain broken at line ${brokenLineOf(walked)} — pinned values cannot be trusted`,

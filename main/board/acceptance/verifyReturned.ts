@@ -108,7 +108,7 @@ async function verifyCopy(
   const byChecks = graded.commit?.byChecks;
   const policy = await policyOutcome(workspacePath, origin && { ...origin, byChecks }, exam);
   const writable = await walkWithSecondLook(eventPath).then(
-    ({ valid, anchorValid }) => valid && anchorValid,
+    ({ anchorValid }) => anchorValid,
     () => false,
   );
   // The checks can take long enough for somebody to rename the file.

@@ -176,8 +176,8 @@ async function unnotedAccept(
   gate: AcceptGateVerdict,
   { workspaceHead }: AcceptedCommit,
 ): Promise<BoardEventRecord | undefined> {
-  const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
-  const accepted = valid && anchorValid ? acceptedTasksOf(chained).get(taskId) : undefined;
+  const { anchorValid, chained } = await walkAnchoredEventChain(eventPath);
+  const accepted = anchorValid ? acceptedTasksOf(chained).get(taskId) : undefined;
   const record = accepted && chained[accepted.chainPosition - 1];
   if (!record || (record.agent ?? undefined) !== agentId) return undefined;
   const isSameVerdict = gate.green
@@ -248,6 +248,6 @@ async function newestDispatchId(
   agentId: string | undefined,
 ): Promise<string | null> {
   const walk = await walkWithSecondLook(eventPath).catch(() => null);
-  if (!walk?.valid || !walk.anchorValid) return null;
+  if (!walk?.anchorValid) return null;
   return textOrAbsent(newestDispatch(walk.chained, taskId, agentId)?.id) ?? null;
 }

@@ -102,8 +102,8 @@ export async function repairLaneControl(act: PacketAct): Promise<ActOutcome> {
   }
   const agentId = await requiredAgent(act, "the fail-closed recovery target");
   requireFullHuman(act, "is not supported; repair always recovers lanes at FULL_HUMAN.");
-  const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
-  if (!valid || !anchorValid) {
+  const { anchorValid, chained } = await walkAnchoredEventChain(eventPath);
+  if (!anchorValid) {
     throw refusal(
       act,
       "the event hash chain or mirrored anchors are invalid. Restore those bytes first; schema repair cannot replace tamper evidence.",

@@ -56,8 +56,8 @@ async function lastPin(
   taskId: string,
   workspace: string,
 ): Promise<JsonObject | undefined> {
-  const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
-  if (!valid || !anchorValid) return undefined;
+  const { anchorValid, chained } = await walkAnchoredEventChain(eventPath);
+  if (!anchorValid) return undefined;
   for (const { type, taskId: task, pin } of chained.toReversed()) {
     if (type !== "dispatch" || task !== taskId || !isJsonObject(pin)) continue;
     const { sandboxWorkspace } = pin;

@@ -44,7 +44,7 @@ export async function laneNameFor(
   }
   const walk = await walkWithSecondLook(eventPathOf(boardFolderPath));
   // Without its record, the lane would seem to have no copy yet.
-  if (!walk.valid || !walk.anchorValid) throw laneControlUnverifiableRefusal("dispatch");
+  if (!walk.anchorValid) throw laneControlUnverifiableRefusal("dispatch");
   for (const copy of new Set(copiesOf(walk, taskId, agentId))) {
     const name = laneNameOf(copy, agentId, taskId);
     if (name === null || taken.has(name) || !(await canBelongTo(top, copy))) continue;

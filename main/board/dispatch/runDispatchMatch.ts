@@ -87,7 +87,7 @@ type RunLane = Pick<RunDispatchClaim, "boardFolderPath" | "taskId" | "agent">;
 async function verifiedLanes({ boardFolderPath, agent }: RunLane) {
   assertBoardPathSafe(boardFolderPath);
   const walk = await walkWithSecondLook(eventPathOf(boardFolderPath));
-  if (!walk.valid || !walk.anchorValid) throw new Error("Run requires a verified dispatch chain.");
+  if (!walk.anchorValid) throw new Error("Run requires a verified dispatch chain.");
   const lanes = evaluateLaneCommands(walk.chained);
   if (!lanes.valid) throw new Error("Run assignment authority is unverifiable.");
   return { walk, lanes, agentId: await resolveStableAgentId(boardFolderPath, "", agent) };

@@ -38,7 +38,7 @@ async function referee(
   append: Append,
 ): Promise<AutoRefereeRecordResult> {
   const walk = await walkAnchoredEventChain(eventPath);
-  if (!walk.valid || !walk.anchorValid) {
+  if (!walk.anchorValid) {
     throw refereeRefusal(
       "the event chain does not verify; system evidence must not build on an untrusted history.",
     );
@@ -56,10 +56,10 @@ async function referee(
   const record = refereeRecord(verdict);
   const { chainHash, chainPosition, warning } = await append(record);
   if (!warning) {
-    const { valid, anchorValid, chained } = await walkAnchoredEventChain(eventPath);
+    const { anchorValid, chained } = await walkAnchoredEventChain(eventPath);
     const at = chained.findIndex(({ id }) => id === record.id);
     const landed = chained[at];
-    if (!valid || !anchorValid || !landed || !autoRefereeFromTrustedRecord(landed, at + 1)) {
+    if (!anchorValid || !landed || !autoRefereeFromTrustedRecord(landed, at + 1)) {
       throw new Error(
         `auto_referee record ${record.id} was appended but does not read back as a valid verdict. Read the record before refereeing again.`,
       );

@@ -135,7 +135,7 @@ async function provenRecordsOf(board: string): Promise<Records> {
   const status = await stat(eventPath, { bigint: true }).catch(() => null);
   const look = status && !isSettled(status) ? walkWithSecondLook : walkAnchoredEventChain;
   const walk = await look(eventPath).catch(() => undefined);
-  return walk?.valid && walk.anchorValid ? walk.chained : [];
+  return walk?.anchorValid ? walk.chained : [];
 }
 
 /** The dispatches that used a copy, oldest first. */

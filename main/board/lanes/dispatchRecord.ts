@@ -120,7 +120,7 @@ export function copiesOf(
   taskId: string,
   agentId: string,
 ): string[] {
-  if (!walk?.valid || !walk.anchorValid) return [];
+  if (!walk?.anchorValid) return [];
   const dispatches = dispatchesByTask(walk.chained).get(taskId) ?? [];
   return dispatches.toReversed().flatMap((record) => {
     const copy = membersOf(record.pin).sandboxWorkspace;

@@ -30,7 +30,7 @@ export async function lanesWithRecords(
 }
 
 export function laneProjectionFromWalk(walk: AnchoredEventChainWalk): LaneProjection {
-  return walk.valid && walk.anchorValid ? projectLanes(walk.chained) : UNVERIFIABLE;
+  return walk.anchorValid ? projectLanes(walk.chained) : UNVERIFIABLE;
 }
 
 const UNVERIFIABLE: LaneProjection = {

@@ -151,7 +151,7 @@ export async function gauntletArmingFromEventPath(
 }
 
 export function gauntletArmingFromWalk(walk: AnchoredEventChainWalk): GauntletArmingProjection {
-  if (!walk.valid || !walk.anchorValid) return unverifiable();
+  if (!walk.anchorValid) return unverifiable();
   const { valid, lanes } = evaluateGauntletArming(walk.chained);
   return valid ? { integrity: "verified", lanes } : unverifiable();
 }

@@ -108,7 +108,7 @@ export async function gauntletFromEventPath(eventPath: string): Promise<Gauntlet
 }
 
 export function gauntletFromWalk(walk: AnchoredEventChainWalk): GauntletProjection {
-  if (!walk.valid || !walk.anchorValid) return unverifiable();
+  if (!walk.anchorValid) return unverifiable();
   const { valid, lanes, records } = evaluateGauntletRounds(walk.chained);
   return valid ? { integrity: "verified", lanes, records } : unverifiable();
 }

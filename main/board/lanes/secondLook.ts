@@ -33,14 +33,12 @@ export async function walkWithSecondLook(
   } catch (error) {
     return await underLock().catch(() => Promise.reject(error));
   }
-  if (isWhole(first)) return first;
+  if (first.anchorValid) return first;
   return await underLock().catch((error: unknown) =>
     // The program that held the lock has ended, so nobody is writing.
     error instanceof EventLockWedgedError ? first : lookBetweenEntries(eventPath, first, effects),
   );
 }
-
-const isWhole = ({ valid, anchorValid }: AnchoredEventChainWalk) => valid && anchorValid;
 
 /** On a busy computer, a program that writes all the time can keep others from the lock for long. */
 const BETWEEN_ENTRIES_MS = 2000;
@@ -54,7 +52,7 @@ async function lookBetweenEntries(
   while (effects.elapsed() - start < BETWEEN_ENTRIES_MS) {
     await effects.pause(20);
     const next = await walkAnchoredEventChain(eventPath, { effects }).catch(() => first);
-    if (isWhole(next)) return next;
+    if (next.anchorValid) return next;
   }
   return first;
 }

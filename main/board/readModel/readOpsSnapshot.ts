@@ -155,14 +155,13 @@ interface BoardRecord extends IngestedBoard {
 
 function recordOf(ingested: IngestedBoard): BoardRecord {
   const { walk } = ingested;
-  const status: EventChainStatus =
-    walk.valid && walk.anchorValid
-      ? { status: "verified" }
-      : {
-          status: "broken",
-          check: eventChainCheckFromWalk(walk),
-          lastWriteUnfinished: walk.lastWriteUnfinished,
-        };
+  const status: EventChainStatus = walk.anchorValid
+    ? { status: "verified" }
+    : {
+        status: "broken",
+        check: eventChainCheckFromWalk(walk),
+        lastWriteUnfinished: walk.lastWriteUnfinished,
+      };
   return { ...ingested, status };
 }
 

@@ -97,8 +97,7 @@ export async function packetAsRecorded(
   walk: () => Promise<AnchoredEventChainWalk>,
 ): Promise<(text: string) => PacketAsRecorded> {
   const record = await walk().catch(() => undefined);
-  const isTrusted = record?.valid && record.anchorValid;
-  const facts = factsByTask(isTrusted ? standingRecordOf(record.chained) : null)(taskId);
+  const facts = factsByTask(record?.anchorValid ? standingRecordOf(record.chained) : null)(taskId);
   return (text) => {
     const written = currentStateFromMarkdown(text);
     const task = taskStanding(written, facts);

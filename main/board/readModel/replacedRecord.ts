@@ -45,10 +45,10 @@ export async function lacksStartedTasks(
 
 async function lacksStarts(
   boardFolderPath: string,
-  { valid, anchorValid, length, chained }: AnchoredEventChainWalk,
+  { anchorValid, length, chained }: AnchoredEventChainWalk,
 ): Promise<boolean> {
   // Older entries that aren't part of the chain could also be about these tasks.
-  if (!valid || !anchorValid || length > chained.length) return false;
+  if (!anchorValid || length > chained.length) return false;
   const starts = startsOn(chained);
   return (
     (await inboxTellsOfOtherStart(boardFolderPath, starts)) ||

@@ -20,8 +20,8 @@ export async function readTaskSteps(request: unknown): Promise<TaskStep[]> {
   const { boardFolderPath, taskId } = membersOf(request);
   const board = requireBoardPath(boardFolderPath, "readTaskSteps");
   const asked = requireString(taskId, "taskId");
-  const { valid, anchorValid, chained } = await walkWithSecondLook(eventPathOf(board));
-  if (!valid || !anchorValid) return [];
+  const { anchorValid, chained } = await walkWithSecondLook(eventPathOf(board));
+  if (!anchorValid) return [];
   const steps = taskStepsOf(chained, asked).map(async (step) =>
     step.kind === "merge" && !(await isOwnRepository(board, step.merge?.repository))
       ? { ...step, merge: undefined }

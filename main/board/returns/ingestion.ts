@@ -95,7 +95,7 @@ export async function readEventLinesWithIngestion(
     eventPath,
     async () => {
       const before = await readRecord(eventPath);
-      if (!isWhole(before.walk)) {
+      if (!before.walk.anchorValid) {
         // Nothing can be added to such a record, and the page must still show what is wrong with it.
         const isWaiting = newReturns(returns, before.lines).length > 0;
         const report = reportOf(scan, NOTHING_TAKEN_IN);
@@ -156,7 +156,7 @@ async function withScopeNotes(
 ): Promise<NotedReturns> {
   if (returns.every((found) => recorded.has(found))) return { returns, left: 0 };
   const record = await readRecord(eventPath, walkWithSecondLook).catch(() => undefined);
-  if (!record || !isWhole(record.walk)) return { returns, left: 0 };
+  if (!record?.walk.anchorValid) return { returns, left: 0 };
   const { walk, lines } = record;
   const unrecorded = newReturns(returns, lines);
   const isNew = new Set(unrecorded);
@@ -215,8 +215,6 @@ interface RecordAsRead {
   walk: AnchoredEventChainWalk;
   lines: RecordLines;
 }
-
-const isWhole = ({ valid, anchorValid }: AnchoredEventChainWalk) => valid && anchorValid;
 
 const RECORD_NOT_WHOLE = "its record doesn't verify";
 

@@ -70,7 +70,7 @@ async function scopeNoteOfPaste({
   body,
 }: Paste): Promise<string | undefined> {
   const walk = await walkWithSecondLook(eventPathOf(boardFolderPath)).catch(() => undefined);
-  if (!walk?.valid || !walk.anchorValid) return undefined;
+  if (!walk?.anchorValid) return undefined;
   const [block] = parseSignalPayloads(body);
   return await scopeNoteOf(boardFolderPath, walk.chained, {
     signal: { taskId, agent: agentId, dispatchId, report: block?.payload.get("report") },
@@ -178,11 +178,10 @@ async function ingestPaste(paste: Paste, scopeNote?: string): Promise<ManualRetu
     returnFromRequest(paste, reportPath, capturedAt);
 
   const eventPath = eventPathOf(boardFolderPath);
-  const walk = await walkAnchoredEventChain(eventPath);
-  const verified = walk.valid && walk.anchorValid;
-  const lanes = evaluateLaneCommands(verified ? walk.chained : []);
+  const { anchorValid, chained } = await walkAnchoredEventChain(eventPath);
+  const lanes = evaluateLaneCommands(anchorValid ? chained : []);
   const signal: AgentSignalRecord = {
-    ...classifyAgentSignalAssignment(returned, verified ? lanes : { ...lanes, valid: false }),
+    ...classifyAgentSignalAssignment(returned, anchorValid ? lanes : { ...lanes, valid: false }),
     sourcePath: reportPath,
     report: reportPath,
     scopeNote,
@@ -195,7 +194,7 @@ async function ingestPaste(paste: Paste, scopeNote?: string): Promise<ManualRetu
   const { warning } = await appendEventLine(eventPath, signal, { assumeLocked: true });
 
   // The lock has been held since the record was read, so every dispatch is known.
-  const { byDispatch, byTask } = dispatchedPacketsOf(walk.chained);
+  const { byDispatch, byTask } = dispatchedPacketsOf(chained);
   const named = byDispatch.get(signal.dispatchId ?? "");
   const packetPath = (named?.taskId === taskId ? named : byTask.get(taskId))?.packetPath;
   if (packetPath !== undefined) {
