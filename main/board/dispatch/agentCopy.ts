@@ -1,48 +1,26 @@
 import type { FormerAssignee } from "../../../common/board/lanes.js";
-import { SAVED_PREFIX } from "../../../common/board/recognisedTexts.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { RefusalError } from "../../../common/lib/refusals.js";
-import { isSecretFileName } from "../../../common/lib/secretFileNames.js";
 import { requireString } from "../../../common/lib/signalText.js";
-import { isPlainInShell, laneBranch } from "../../../common/repository/copyPlaces.js";
-import { INNER_REPOSITORY_ADVICE } from "../../../common/repository/makeRepositoryNotices.js";
-import {
-  commandInWords,
-  quotedForShell,
-  remedyOf,
-  type ToldCommand,
-} from "../../../common/repository/toldCommand.js";
-import { namesInWords } from "../../../common/verify/namesInWords.js";
+import { laneBranch } from "../../../common/repository/copyPlaces.js";
 import { findAgentRegistryEntry } from "../../agents/agentRegistry.js";
 import {
   assertRepositoryOutsideBoard,
   assertWorkdirOutsideBoard,
 } from "../../agents/boardWorkdir.js";
-import { runConsentStore } from "../../agents/launchConsent.js";
 import { existingFolderOf } from "../../agents/launchFolder.js";
-import { settingsOf } from "../../agents/repositorySettings.js";
 import {
   findRegistration,
   LaneNameTakenError,
   type PreparedWorkspace,
   prepareWorkspace,
 } from "../../copies/agentBridge.js";
-import {
-  commitOfEdits,
-  editedFiles,
-  filesWithConflicts,
-  WITHOUT_LINE_ENDS,
-} from "../../copies/copyContent.js";
 import type { DispatchPin } from "../../copies/dispatchPin.js";
-import { emptyFolders } from "../../copies/emptySubmodules.js";
 import { linkNeighbours } from "../../copies/neighbours.js";
-import { filesForAgents, newFilesIn } from "../../copies/newFiles.js";
 import { noteBoardOfCopy } from "../../copies/worktreeLifecycle.js";
-import { conflictOfCopy, REBASE_ON } from "../../merging/mergePreview.js";
+import { REBASE_ON } from "../../merging/mergePreview.js";
 import { canonicalLockPath } from "../../record/appendLock.js";
-import { withLandedWarning } from "../../record/durableWrites.js";
-import { eventPathOf } from "../../record/headRecords.js";
 import { laneNameOf } from "../../repository/copyPlaces.js";
 import { orNull } from "../../repository/git/answers.js";
 import { currentBranch } from "../../repository/git/currentBranch.js";
@@ -53,15 +31,9 @@ import {
   captureConfigPin,
   noteCheckInputsAhead,
 } from "../../verify/inputs/examPin.js";
-import { laterChecksOf } from "../../verify/inputs/laterChecks.js";
-import { fetchSubmodules, isNamed } from "../../verify/missing/missingTools.js";
-import { missingPackagesOf } from "../../verify/missing/packageInstall.js";
 import { bringEnvironmentsOfParts } from "../../verify/surroundings/pythonEnvironment.js";
-import { laneOriginIn } from "../acceptance/pinnedDispatch.js";
 import { claimCopy, otherHolderOf } from "../lanes/copyHolder.js";
-import { walkWithSecondLook } from "../lanes/secondLook.js";
-import { readPacketOfTask } from "../packets/packetRequest.js";
-import type { BriefedCopy } from "./brief.js";
+import { type CopyState, stateOfCopy } from "./copyState.js";
 import type { AskedDispatch } from "./dispatchRequest.js";
 import { bindPin } from "./examBinding.js";
 import { laneNameFor } from "./laneName.js";
@@ -69,30 +41,22 @@ import { type RevisionRepo, resolveRevisionRepo, revalidateRevisionRepo } from "
 
 /** A copy that no recorded dispatch uses yet. */
 export interface MadeCopy {
-  /** The copy with its current exam. Null when the task has no repository. */
+  /** Null when the task has no repository. */
   copy: {
     prepared: PreparedWorkspace;
+    /** The exam that lies in the copy. */
     found: DispatchPin;
-    briefed: BriefedCopy;
-    /** The command for the packages that the copy lacks and its agent can't install. */
-    operatorsInstall: ToldCommand | null;
-    /** Folders whose files git can't bring into the copy. */
-    inner: readonly string[];
+    state: CopyState;
   } | null;
   /** Set only when the operator asked for changes. */
   revisionRepo: RevisionRepo | undefined;
 }
 
 /** A copy with the exam by which the work will be judged. */
-interface BoundCopy {
-  briefed: BriefedCopy;
+interface BoundCopy extends CopyState {
   /** The agents that had the task before, as far as git still has their work. */
   former: readonly FormerAssignee[];
   pin: DispatchPin;
-  /** A problem that didn't prevent the copy. */
-  warning: string | undefined;
-  /** Commands that the warning tells the operator to run, if they work from any folder. */
-  remedy: string;
 }
 
 /** Prevents two dispatches at the same time from creating the same copy twice. */
@@ -123,92 +87,28 @@ export async function makeAgentCopy(asked: AskedDispatch, agentId: string): Prom
 
   // He has chosen it, so git may fetch there what a copy needs.
   if ((await whyNotLookedAt(repository)) === null) await knowRepository(repository);
-  return await copiesInWork.run(`${agentId}::${taskId}`, async () => {
-    const { prepared, checkInputs } = await prepareUnderFreeName(repository, asked, agentId);
-    const { workspace, branch, repo, created, madeFrom } = prepared;
-    // These differ if the repository keeps its git folder elsewhere.
-    for (const folder of [repo, workspace]) await knowRepository(folder);
-    if (created) {
-      // Other boards choose another name from now on.
-      await noteBoardOfCopy(workspace, canonicalLockPath(boardFolderPath));
-      await bringEnvironmentsOfParts(repo, workspace);
-      await linkNeighbours(repo, workspace);
-    }
-    const exam = await captureConfigPin(workspace, branch, { ahead: checkInputs, madeFrom });
-    const madeOn = created ? orNull(await currentBranch(repo)) : null;
-    const found = madeOn === null || madeOn === "HEAD" ? exam : { ...exam, madeOn };
-    const { sandboxHeadCommit: commit } = found;
-    const [conflict, laterChecks] =
-      created || commit === null
-        ? [null, null]
-        : [
-            await conflictOfCopy({
-              folder: workspace,
-              commit,
-              origin: await recordedOrigin(asked, workspace),
-            }),
-            await laterChecksOf(prepared, commit).catch(() => null),
-          ];
-    const packages = await missingPackagesOf(workspace);
-    // Codex has no network, and Claude Code runs nothing of a repository that the operator doesn't
-    // trust. He is asked only before the first run there.
-    const settings =
-      kind === "claude" && packages
-        ? await settingsOf({ copy: workspace }, runConsentStore()).catch(() => null)
-        : null;
-    const canInstall = kind !== "codex" && settings?.answer !== "declined";
-    const { submodules: emptySubmodules, inner } = await emptyFolders(workspace, repo);
-    const newFiles = await newFilesIn(repo);
-    const briefed: BriefedCopy = {
-      ...{ workspace, branch, repo, conflict, laterChecks, emptySubmodules },
-      hasPathRules: found.policyConfig.present,
-      hasChecks: found.verifyConfig.present || laterChecks !== null,
-      install: canInstall && packages ? packages.command : null,
-      edits: created
-        ? await editsBeside(repo, asked, newFiles, found.madeOn).catch(() => null)
-        : null,
-      newFiles: await filesForAgents(repo, newFiles),
-    };
-    const operatorsInstall = !canInstall && packages ? packages.told : null;
-    return { copy: { prepared, found, briefed, operatorsInstall, inner }, revisionRepo };
+  const copy = await copiesInWork.run(`${agentId}::${taskId}`, async () => {
+    const { prepared, found } = await copyWithExam(repository, asked, agentId);
+    return { prepared, found, state: await stateOfCopy(prepared, found, asked, kind) };
   });
+  return { copy, revisionRepo };
 }
 
-/** What the operator has edited, but not committed, while a copy is made, and new files for the task. */
-async function editsBeside(
-  repo: string,
-  { filePath, taskId }: AskedDispatch,
-  newFiles: readonly string[],
-  branch?: string,
-): Promise<BriefedCopy["edits"]> {
-  const edited = await editedFiles(repo, WITHOUT_LINE_ENDS);
-  const task = await readPacketOfTask(filePath, taskId);
-  const isMeant = (name: string) => task.includes(name) && isNamed(name, repo, task);
-  const made = newFiles.filter(
-    (name) =>
-      /\.\w+$/.test(name) && isMeant(name) && !isSecretFileName(name) && quotedForShell(name),
-  );
-  const files = [...edited, ...made];
-  if (files.length === 0) return null;
-  // The checks and rules of the task are fixed by now, and nobody wants a conflict as it stands.
-  const canFollow =
-    branch !== undefined &&
-    isPlainInShell(branch) &&
-    !files.some((name) => name.startsWith(".corvane/")) &&
-    (await filesWithConflicts(repo)).length === 0;
-  return canFollow
-    ? { files, into: branch, commit: await commitOfEdits(repo, edited, made) }
-    : { files };
-}
-
-function editsText({ files, into, commit }: NonNullable<BriefedCopy["edits"]>): string {
-  const help = commit ? `run “${commit.replace("\n", "” and “")}” first` : "commit them first";
-  return `The isolated copy lacks your uncommitted changes in ${namesInWords(files)}. If the task needs them, ${into ? help : "commit them and make a new task"}.`;
-}
-
-async function recordedOrigin({ boardFolderPath, taskId }: AskedDispatch, copy: string) {
-  const walk = await walkWithSecondLook(eventPathOf(boardFolderPath)).catch(() => undefined);
-  return laneOriginIn(walk?.chained ?? [], taskId, copy);
+/** The copy with all that is put into it, and the exam that lies there then. */
+async function copyWithExam(repository: string, asked: AskedDispatch, agentId: string) {
+  const { prepared, checkInputs } = await prepareUnderFreeName(repository, asked, agentId);
+  const { workspace, branch, repo, created, madeFrom } = prepared;
+  // These differ if the repository keeps its git folder elsewhere.
+  for (const folder of [repo, workspace]) await knowRepository(folder);
+  if (created) {
+    // Other boards choose another name from now on.
+    await noteBoardOfCopy(workspace, canonicalLockPath(asked.boardFolderPath));
+    await bringEnvironmentsOfParts(repo, workspace);
+    await linkNeighbours(repo, workspace);
+  }
+  const found = await captureConfigPin(workspace, branch, { ahead: checkInputs, madeFrom });
+  const madeOn = created ? orNull(await currentBranch(repo)) : null;
+  return { prepared, found: madeOn === null || madeOn === "HEAD" ? found : { ...found, madeOn } };
 }
 
 /** Takes the next name when something got the name of a new lane's branch in the last moment. */
@@ -261,36 +161,21 @@ export async function bindAgentCopy(
     revisionRepo && (await revalidateRevisionRepo(boardFolderPath, taskId, agentId, revisionRepo));
   if (round?.kind === "refused") throw new Error(round.message);
   if (copy === null) return null;
-  const { prepared, found, briefed, operatorsInstall, inner } = copy;
-  const { conflict, laterChecks, emptySubmodules, edits, newFiles } = briefed;
-  const { workspace, hookFailure } = prepared;
+  const { prepared, found, state } = copy;
   await claimCopy(found.sandboxWorkspace, boardFolderPath, prepared);
   const exam = await bindPin(found, boardFolderPath, taskId, prepared);
   const former = await withPresentWork(formerAgents, prepared.repo, boardFolderPath);
+  const { conflict, laterChecks, newFiles } = state.briefed;
   const apart = conflict?.replacedStart;
   const pin = {
-    ...{ ...exam, ...laterChecks?.exam },
+    ...exam,
+    // Its agent is told to merge these first.
+    ...laterChecks?.exam,
     ...(apart && { reconnects: [...apart.commands, REBASE_ON] }),
     ...(former.length > 0 && { mayRead: former.flatMap(({ workspace = [] }) => workspace) }),
     ...(newFiles.length > 0 && { newFiles }),
   };
-  const submodules = emptySubmodules.length > 0 ? fetchSubmodules(workspace) : null;
-  const { warning } = withLandedWarning(
-    {},
-    // These come first, since the page offers the others' commands at the end.
-    inner.length > 0
-      ? `The isolated copy lacks the files of ${namesInWords(inner)}, since git saves none of a folder that is a repository of its own. ${INNER_REPOSITORY_ADVICE}`
-      : null,
-    edits && editsText(edits),
-    hookFailure &&
-      `${SAVED_PREFIX}a hook of the repository failed when the isolated copy was made, so what it sets up may be missing there: ${hookFailure}`,
-    submodules &&
-      `${SAVED_PREFIX}the isolated copy lacks the files of ${namesInWords(emptySubmodules)}. Run ${commandInWords(submodules)} before its checks.`,
-    operatorsInstall &&
-      `${SAVED_PREFIX}the isolated copy lacks packages of the project, and its agent can't install them. Run ${commandInWords(operatorsInstall)} first, so that the tests can run.`,
-  );
-  const remedy = [submodules, operatorsInstall].flatMap((command) => remedyOf(command) ?? []);
-  return { briefed, former, pin, warning, remedy: remedy.join("\n") || (edits?.commit ?? "") };
+  return { ...state, former, pin };
 }
 
 /**

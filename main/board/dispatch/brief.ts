@@ -77,7 +77,7 @@ export interface BriefedCopy {
   newFiles: readonly string[];
 }
 
-interface OwnEdits {
+export interface OwnEdits {
   files: readonly string[];
   /** The branch from which its agent gets them once he has committed them, if it can. */
   into?: string;
