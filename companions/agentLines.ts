@@ -6,7 +6,7 @@ export const AGENT_LINES: readonly string[] = [
   "Hand the work back with the tool corvane_submit_return.",
 ];
 
-/** For Codex. Claude Code is told the truth itself, if there is any. */
+/** For Codex. Claude Code is told the truth itself, and gets this line only where that is too long. */
 export const TRUTH_LINE =
   "Where your work depends on the project's versions or decisions, ask corvane_get_project_truth.";
 

@@ -11,7 +11,10 @@ export interface LaneCopyRequest {
   taskId?: string;
 }
 
-/** What merging an isolated copy would change, and what the copy holds beyond its last commit. */
+/**
+ * What merging an isolated copy would change or, with a conflict, what its agent has changed. And what
+ * the copy holds beyond its last commit.
+ */
 export interface LaneDiff {
   schemaVersion: "corvane-lane-diff.v1";
   workspace: string;

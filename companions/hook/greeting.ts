@@ -4,7 +4,7 @@ import { walkWithSecondLook } from "../../main/board/lanes/secondLook.js";
 import { readProjectTruth } from "../../main/board/projectTruth.js";
 import { isPathInside, realOrResolved } from "../../main/platform/paths.js";
 import { eventPathOf } from "../../main/record/headRecords.js";
-import { AGENT_LINES, projectTruthText } from "../agentLines.js";
+import { AGENT_LINES, projectTruthText, TRUTH_LINE } from "../agentLines.js";
 
 const TRUTH_MAX_LENGTH = 4000;
 
@@ -24,6 +24,8 @@ export async function greetingFor(folder: string, board: string): Promise<string
   const here = realOrResolved(folder);
   if (![...places].some((place) => isPathInside(here, place))) return "";
   const truth = await readProjectTruth(board);
-  const known = truth.present ? [projectTruthText(truth).slice(0, TRUTH_MAX_LENGTH)] : [];
-  return `${[...AGENT_LINES, ...known].join("\n")}\n`;
+  const known = truth.present ? projectTruthText(truth) : "";
+  const beginning = known ? [known.slice(0, TRUTH_MAX_LENGTH)] : [];
+  const rest = known.length > TRUTH_MAX_LENGTH ? [TRUTH_LINE] : [];
+  return `${[...AGENT_LINES, ...beginning, ...rest].join("\n")}\n`;
 }

@@ -46,11 +46,14 @@ export async function filesForAgents(
   repository: string,
   names: readonly string[],
 ): Promise<string[]> {
-  const isSecret = (name: string) => LISTS_PASSWORDS.test(name) || isSecretFileName(name);
-  const usable = names.filter(
-    (name) => FOR_USE.test(name) && !NEVER_NAMED.test(name) && !isSecret(name),
-  );
-  if (usable.length > LOOKED_AT) return [];
+  const usable: string[] = [];
+  // There can be hundreds of thousands.
+  for (const name of names) {
+    if (!FOR_USE.test(name) || NEVER_NAMED.test(name)) continue;
+    if (LISTS_PASSWORDS.test(name) || isSecretFileName(name)) continue;
+    if (usable.length === LOOKED_AT) return [];
+    usable.push(name);
+  }
   const files: { name: string; since: number }[] = [];
   for (const name of usable) {
     const status = await lstat(path.join(repository, name)).catch(() => null);

@@ -20,8 +20,8 @@ import { cutPatch } from "./patchCut.js";
 export const LANE_DIFF_PATCH_CAP = 500 * 1024;
 
 /**
- * What merging an isolated copy would change in the operator's branch, and what the copy contains
- * beyond its commit.
+ * What merging an isolated copy would change in the operator's branch or, with a conflict, what its
+ * agent has changed. And what the copy contains beyond its commit.
  */
 export async function computeLaneDiff(
   request: unknown,

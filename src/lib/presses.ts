@@ -22,7 +22,7 @@ document.addEventListener("click", ignoreRepeated, true);
  */
 export const pressedByMouse = () => isByMouse;
 
-/** The page doesn't see a click on a notification, after which he reads on too. */
+/** The page doesn't see a click on a notification, after which the operator wants to read too. */
 export function noteClickOutside(): void {
   isByMouse = true;
 }

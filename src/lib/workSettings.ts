@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from "react";
-import { membersOf, parseJson, trimmedText } from "../../common/lib/json.js";
+import { type JsonObject, membersOf, parseJson, trimmedText } from "../../common/lib/json.js";
 import { DEFAULT_REPO_KEY } from "../../common/shell/pageValues.js";
 import { getTavrinBridge } from "./bridge.js";
 import { pathName } from "./pathName.js";
@@ -8,7 +8,7 @@ import { readStored, writeStored } from "./storedValues.js";
 /** Settings about the operator's work that the page stores. */
 
 const API_MODE_KEY = "corvane.apiMode";
-/** Holds the repository of each task for which the operator has read or chosen one. */
+/** Holds the repository of each task for which its form named one, or the operator chose one. */
 const TASK_REPOSITORIES_KEY = "corvane.taskRepositories";
 
 /** Without a task, the default repository counts. */
@@ -28,11 +28,21 @@ export function readDefaultRepoPath(task?: TaskOnBoard): string | null {
 
 const keyOf = ({ boardFolderPath, taskId }: TaskOnBoard) => `${taskId} ${boardFolderPath}`;
 
-const taskRepositories = () => membersOf(parseJson(readStored(TASK_REPOSITORIES_KEY) ?? ""));
+/** Parsed only once, since each row of a list asks for its task. */
+let parsed: { text: string; repositories: JsonObject } = { text: "", repositories: {} };
 
-/** Never forgotten: the task's copy can be gone one day, and its next start makes another. */
-export function rememberTaskRepository(task: TaskOnBoard, path: string): boolean {
-  const all = { ...taskRepositories(), [keyOf(task)]: path };
+function taskRepositories(): JsonObject {
+  const text = readStored(TASK_REPOSITORIES_KEY) ?? "";
+  if (text !== parsed.text) parsed = { text, repositories: membersOf(parseJson(text)) };
+  return parsed.repositories;
+}
+
+/**
+ * Never forgotten: the task's copy can be gone one day, and its next start makes another. Null is for
+ * a new task without one, whose number a task of a former board in this folder may have had.
+ */
+export function rememberTaskRepository(task: TaskOnBoard, path: string | null): boolean {
+  const all = { ...taskRepositories(), [keyOf(task)]: path ?? undefined };
   const isStored = writeStored(TASK_REPOSITORIES_KEY, JSON.stringify(all));
   for (const read of readers) read();
   return isStored;

@@ -49,7 +49,7 @@ export function useCreateTask() {
       return false;
     }
     const { taskId, warning } = outcome;
-    if (repository) rememberTaskRepository({ boardFolderPath, taskId }, repository);
+    rememberTaskRepository({ boardFolderPath, taskId }, repository);
     recordUsageEvent(
       analyticsEvents.taskCreated({
         source,

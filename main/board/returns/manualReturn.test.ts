@@ -171,6 +171,8 @@ describe("a return's report", () => {
     await writeFile(path.join(board, "a.png"), "\x89PNG\r\n\x1a\n\0\0\0\rIHDR", "latin1");
     expect(await read("a.txt")).toMatchObject({ ok: true, body: `\ufeff${said}` });
     expect(await read("a.png")).toMatchObject({ ok: false });
+    await writeFile(path.join(board, "a.md"), "`git diff -z` says M\0list.txt\0");
+    expect(await read("a.md")).toMatchObject({ ok: true });
   });
 
   it("is never a file outside, however the path gets there", async () => {

@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import { realpath } from "node:fs/promises";
 import path from "node:path";
 import type { ReturnReportResult } from "../../../common/board/packet/returns.js";
@@ -81,8 +82,8 @@ async function readBeginning(
     }
     const read = bytes.subarray(0, length);
     const body = read.includes(0) ? foreignTextOf(read) : read.toString();
-    // What still has zero bytes is no text, but a picture, for example.
-    if (body.includes("\0")) return undefined;
+    // A picture, for example. A text can have zero bytes too, as `git diff -z` writes them.
+    if (body.includes("\0") && !isUtf8(read)) return undefined;
     return { body, truncated: status.size > RETURN_REPORT_READ_CAP };
   } finally {
     await handle.close();

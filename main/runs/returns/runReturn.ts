@@ -80,8 +80,8 @@ export async function ingestRunReturn(
       ? undefined
       : lastReturnOf(signalBlocks(await readForeignText(packetPathAtStart).catch(() => "")));
 
-  // Then the State is about another agent's work. While the record doesn't verify, nothing else tells
-  // of the return.
+  // Once another agent has the task, the State is about that one's work. While the record doesn't verify,
+  // nothing else tells of the return.
   const hasLost = await hasLostTask(run).catch(() => false);
   // The return and the resulting State are written in one change, because another agent or the
   // operator may be changing the packet too.
