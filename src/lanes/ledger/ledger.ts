@@ -4,6 +4,7 @@ import {
   type ReturnStep,
   type Stage,
   type TaskFacts as StandingFacts,
+  type TaskStanding,
   taskStanding,
 } from "../../../common/board/standing.js";
 import { nameOnBoard } from "../../agents/agentNames.js";
@@ -21,7 +22,6 @@ import type {
   Ledger,
   LedgerInputs,
   LedgerRow,
-  ObservedRun,
   WhoseMove,
 } from "./ledgerRow.js";
 import { attentionPill, ledgerState } from "./ledgerState.js";
@@ -58,64 +58,25 @@ function byNewest(rows: readonly LedgerRow[]): LedgerRow[] {
   return rows.toSorted((a, b) => byTime(b.chainTruth.at, a.chainTruth.at));
 }
 
-const NO_LANES: TaskFacts["heldLanes"] = [];
-
-interface MadeRow {
-  facts: TaskFacts;
-  row: LedgerRow;
-}
+/** All that a row is made of. */
+type RowFacts = TaskFacts &
+  Pick<LedgerRow, "lastRun" | "owner" | "ownerName" | "burn" | "acceptedWithOverride">;
 
 /**
- * The last row of each packet. It is reused until something about it changes, which avoids
- * rendering it again.
+ * The last row of each packet. It is reused until one of its facts changes, which avoids rendering it
+ * again.
  */
-const madeRows = new WeakMap<PacketRecord, MadeRow>();
+const madeRows = new WeakMap<PacketRecord, { facts: RowFacts; row: LedgerRow }>();
 
 function ledgerRow(packet: PacketRecord, inputs: LedgerInputs & { nowMs: number }): LedgerRow {
-  const { id } = packet;
   const made = madeRows.get(packet);
-  const lastRun = runForTask(id, inputs.runsByTask, inputs.runSnapshotComplete ?? false);
-  const facts = factsOf(packet, lastRun, inputs);
-  facts.standing = keepUnchanged(made?.facts.standing ?? facts.standing, facts.standing);
-  facts.agentReport = keepUnchanged(made?.facts.agentReport ?? null, facts.agentReport);
-  facts.lostReturns = keepUnchanged(made?.facts.lostReturns ?? NO_RETURNS, facts.lostReturns);
-  const acceptedWithOverride =
-    acceptedStates.has(packet.state) && inputs.overrideAcceptedTaskIds.has(id);
-  const tokens = inputs.burnByTask?.get(id) ?? null;
-  const { standing } = facts;
-  const next = nextLane(standing);
-  // While an agent works, the row names that one, unless another waits for an answer.
-  const isNamed = next && (standing.stage !== "working" || next.asksOperator);
-  const owner =
-    (isNamed ? next : standing.lanes[0])?.agent ||
-    lastRun?.agent ||
-    taskOwner(packet, inputs.agents) ||
-    "unassigned";
-  const ownerName = nameOnBoard(owner, inputs.agents);
-
-  if (
-    made &&
-    made.row.acceptedWithOverride === acceptedWithOverride &&
-    made.row.burn.tokens === tokens &&
-    made.row.ownerName === ownerName &&
-    made.row.lastRun === lastRun &&
-    areSameFacts(made.facts, facts)
-  ) {
-    return made.row;
-  }
-  const row = {
-    ...makeRow(facts),
-    lastRun,
-    owner,
-    ownerName,
-    burn: { tokens },
-    acceptedWithOverride,
-  };
+  const found = factsOf(packet, inputs);
+  const facts = made ? keepUnchanged(made.facts, found) : found;
+  if (made?.facts === facts) return made.row;
+  const row = makeRow(facts);
   madeRows.set(packet, { facts, row });
   return row;
 }
-
-const NO_RETURNS: TaskFacts["lostReturns"] = [];
 
 /** The stages in which a former agent's return changes nothing for the operator. */
 const GOES_ON: ReadonlySet<Stage> = new Set<Stage>(["working", "merged"]);
@@ -125,62 +86,61 @@ const BEFORE_RUN: ReadonlySet<Stage> = new Set<Stage>(["new", "given"]);
 
 const NOTHING_RECORDED: StandingFacts = { isVerified: true, accepted: undefined, lanes: [] };
 
-function factsOf(
-  packet: PacketRecord,
-  lastRun: ObservedRun,
-  inputs: LedgerInputs & { nowMs: number },
-): TaskFacts {
+/** The same list for all rows, so that it is never compared. */
+const NONE: readonly never[] = [];
+
+function factsOf(packet: PacketRecord, inputs: LedgerInputs & { nowMs: number }): RowFacts {
   const { id, state } = packet;
+  const { laneControlIntegrity: integrity, returnStepOf } = inputs;
   const recorded = inputs.factsOf?.(id) ?? NOTHING_RECORDED;
   const runs = inputs.runsByTask?.get(id) ?? [];
-  const { returnStepOf } = inputs;
+  const lastRun = runForTask(id, inputs.runsByTask, inputs.runSnapshotComplete ?? false);
   const returnStep: ReturnStep | undefined =
     returnStepOf && ((...lane) => returnStepOf(id, ...lane));
-  const standing = taskStanding(state, recorded, { runs, returnStep });
-  const facts: TaskFacts = {
+  const seen = taskStanding(state, recorded, { runs, returnStep });
+  const heldLanes = inputs.heldByTask.get(id) ?? NONE;
+  const needsOperator = inputs.needsOperatorTaskIds.has(id) && !GOES_ON.has(seen.stage);
+
+  // Without a run, only the agent's own reports can tell that it works.
+  const agentReport =
+    seen.stage === "given" && lastRun !== undefined
+      ? agentReportFreshness(packet, inputs.nowMs, inputs.agentReportChains?.get(id))
+      : null;
+  const isAtWork =
+    agentReport?.status === "working" && !isOverruled({ integrity, heldLanes, needsOperator });
+  const reporting = agentReport?.agent ?? seen.lanes[0]?.agent ?? "";
+  const standing = isAtWork ? taskStanding(state, recorded, { runs, returnStep, reporting }) : seen;
+
+  const owner =
+    ownerOf(standing) || lastRun?.agent || taskOwner(packet, inputs.agents) || "unassigned";
+  return {
     packet,
     standing,
-    integrity: inputs.laneControlIntegrity,
-    heldLanes: inputs.heldByTask.get(id) ?? NO_LANES,
-    needsOperator: inputs.needsOperatorTaskIds.has(id) && !GOES_ON.has(standing.stage),
-    lostReturns: inputs.lostReturnsOf?.(id, standing) ?? NO_RETURNS,
+    integrity,
+    heldLanes,
+    needsOperator,
+    lostReturns: inputs.lostReturnsOf?.(id, seen) ?? NONE,
     // A run from before the newest instructions, or of a former agent, says nothing about this one.
-    run: lastRun && BEFORE_RUN.has(standing.stage) ? null : lastRun,
-    agentReport: null,
-    lastEventAt: inputs.taskTimes?.[id]?.last,
-  };
-  if (standing.stage !== "given" || facts.run === undefined) return facts;
-  const assignments = inputs.agentReportChains?.get(id);
-  const agentReport = agentReportFreshness(packet, inputs.nowMs, assignments);
-  const isAtWork = agentReport?.status === "working" && !isOverruled(facts);
-  const reporting = agentReport?.agent ?? standing.lanes[0]?.agent ?? "";
-  return {
-    ...facts,
+    run: lastRun && BEFORE_RUN.has(seen.stage) ? null : lastRun,
+    lastRun,
     agentReport,
-    standing: isAtWork ? taskStanding(state, recorded, { runs, returnStep, reporting }) : standing,
+    lastEventAt: inputs.taskTimes?.[id]?.last,
+    owner,
+    ownerName: nameOnBoard(owner, inputs.agents),
+    burn: { tokens: inputs.burnByTask?.get(id) ?? null },
+    acceptedWithOverride: acceptedStates.has(state) && inputs.overrideAcceptedTaskIds.has(id),
   };
 }
 
-function areSameFacts(before: TaskFacts, now: TaskFacts): boolean {
-  return (
-    before.integrity === now.integrity &&
-    before.heldLanes === now.heldLanes &&
-    before.needsOperator === now.needsOperator &&
-    before.run === now.run &&
-    before.lastEventAt === now.lastEventAt &&
-    before.standing === now.standing &&
-    before.agentReport === now.agentReport &&
-    before.lostReturns === now.lostReturns
-  );
+/** While an agent works, the row names that one, unless another waits for an answer. */
+function ownerOf(standing: TaskStanding): string | undefined {
+  const next = nextLane(standing);
+  const isNamed = next && (standing.stage !== "working" || next.asksOperator);
+  return (isNamed ? next : standing.lanes[0])?.agent;
 }
 
-type JudgedRow = Omit<
-  LedgerRow,
-  "lastRun" | "owner" | "ownerName" | "burn" | "acceptedWithOverride"
->;
-
-function makeRow(facts: TaskFacts): JudgedRow {
-  const { packet, run } = facts;
+function makeRow(facts: RowFacts): LedgerRow {
+  const { packet, run, lastRun, owner, ownerName, burn, acceptedWithOverride } = facts;
   const observation = laneAttention(facts);
   const state = ledgerState(facts, observation);
   const lane = laneView(facts, observation);
@@ -199,6 +159,7 @@ function makeRow(facts: TaskFacts): JudgedRow {
     lane,
     agentReport: observation.agentReport,
     lostReturns: facts.lostReturns,
+    ...{ lastRun, owner, ownerName, burn, acceptedWithOverride },
   };
 }
 

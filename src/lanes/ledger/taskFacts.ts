@@ -23,6 +23,10 @@ export interface TaskFacts {
  * Whether something overrides the agent's reports: the record can't be trusted, the lane is held,
  * or the operator has to decide.
  */
-export function isOverruled({ integrity, heldLanes, needsOperator }: TaskFacts): boolean {
+export function isOverruled({
+  integrity,
+  heldLanes,
+  needsOperator,
+}: Pick<TaskFacts, "integrity" | "heldLanes" | "needsOperator">): boolean {
   return integrity !== "verified" || needsOperator || heldLanes.length > 0;
 }
