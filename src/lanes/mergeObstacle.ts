@@ -44,24 +44,22 @@ export function mergeObstacle(
   const { agent, isCommitRefused } = lane;
   if (lacksCommit(lane)) return toCommit(isCommitRefused);
   const { kind } = resolveLaneVerifyState(ops, taskId, agent);
-  const checked = checkedObstacle(ops, taskId, { agent, isCommitRefused, kind });
+  const step = STEP_BY_CHECKS[kind];
+  const verify = latestVerifyOfReturn(ops, taskId, agent);
+  const checked = step === "accept" ? checkedObstacle(verify, isCommitRefused) : undefined;
   if (!diff) return checked;
   const isReport = isReportLeft(ops, taskId, agent, diff);
-  const { isUncommitted, isUnpushed } = leftIn(
-    diff,
-    reading ? latestVerifyOfReturn(ops, taskId, agent) : undefined,
-  );
+  const { isUncommitted, isUnpushed } = leftIn(diff, reading ? verify : undefined);
   if (isUncommitted && !isReport) {
     if (isUnpushed) return "unpushed";
     // Once an agent has committed some work, the rest may come from the checks, which agents run too.
     // Then only the operator's own run of them tells, unless he has accepted the work.
-    const isToCheck = STEP_BY_CHECKS[kind] === "checks" && lane.stage !== "accepted";
+    const isToCheck = step === "checks" && lane.stage !== "accepted";
     const isItsWork = isCommitRefused || diff.bringsNothing || !isToCheck;
     if (isItsWork) return toCommit(isCommitRefused);
   }
   if (diff.toMoveHere !== undefined || checked === "otherBranch") return "otherBranch";
-  const isConflict =
-    lane.stage === "returned" && STEP_BY_CHECKS[kind] === "accept" && isInConflict(diff);
+  const isConflict = lane.stage === "returned" && step === "accept" && isInConflict(diff);
   if (isReport && !isConflict) {
     const isElseChecked = diff.files.length === 1 || kind === "passed" || kind === "no_exam";
     return isElseChecked ? "onlyReport" : undefined;
@@ -86,23 +84,15 @@ function leftIn(diff: LaneDiff, newer: RecentVerify | undefined) {
     : { isUncommitted: !newer.workspaceClean, isUnpushed: newer.isUnpushed };
 }
 
-interface CheckedLane extends Pick<LaneStanding, "agent" | "isCommitRefused"> {
-  /** What counts of its checks. */
-  kind: VerifyState["kind"];
-}
-
-/** The same by the newest checks alone, if they have seen the newest work. */
+/** The same by the newest checks alone, where they don't speak against the work. */
 export function checkedObstacle(
-  ops: OpsSnapshot | null,
-  taskId: string,
-  { agent, isCommitRefused, kind }: CheckedLane,
+  verify: RecentVerify | undefined,
+  isCommitRefused: boolean,
 ): MergeObstacle | undefined {
-  const verify = STEP_BY_CHECKS[kind] === "accept" && latestVerifyOfReturn(ops, taskId, agent);
-  if (!verify) return undefined;
-  if (verify.workspaceClean === false) {
+  if (verify?.workspaceClean === false) {
     return verify.isUnpushed ? "unpushed" : toCommit(isCommitRefused);
   }
-  return verify.isOffBranch && "otherBranch";
+  return verify?.isOffBranch && "otherBranch";
 }
 
 function toCommit(isCommitRefused: boolean): MergeObstacle {
