@@ -8,7 +8,7 @@ import {
 } from "../../common/board/standing.js";
 import { byCollation } from "../../common/lib/signalText.js";
 import { nameOnBoard } from "../agents/agentNames.js";
-import type { BegunAct } from "./acts/laneActs.js";
+import { type BegunAct, phaseOn } from "./acts/laneActs.js";
 import { isUnderWay } from "./acts/requestChanges.js";
 import type { ResumableRun } from "./acts/resumeRun.js";
 import type { StartAgent } from "./acts/startLane.js";
@@ -47,13 +47,10 @@ export function startsOf(
   ];
   const laneIdOf = ({ agent }: Start) => laneControlId(taskId, agent.agentId);
   // A run that starts before the requested changes are written would follow the old instructions.
-  const isBeingWritten = (start: Start) =>
-    acts.some(
-      ({ name, phase, place }) =>
-        name === "changes" &&
-        place.lane === laneIdOf(start) &&
-        (isUnderWay(phase) || (!start.resume && phase.kind !== "sent")),
-    );
+  const isBeingWritten = (start: Start) => {
+    const changes = phaseOn(acts, "changes", laneIdOf(start));
+    return isUnderWay(changes) || (!start.resume && changes && changes.kind !== "sent");
+  };
   const known = new Set(offered.map(laneIdOf));
   // Its question, or the operator's accept of its work or another's, says more than that its run has
   // ended.

@@ -13,7 +13,12 @@ import { latestLaneReturn } from "../lanes/laneRecords.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
 import { laneVerifyRecord, latestVerifyOnPin } from "../lanes/verifyState.js";
 import { proposedChanges } from "./acts/askForChanges.js";
-import { type LaneActName, useCurrentRefusals, useLaneActsOfTask } from "./acts/laneActs.js";
+import {
+  type LaneActName,
+  phaseOn,
+  useCurrentRefusals,
+  useLaneActsOfTask,
+} from "./acts/laneActs.js";
 import { isMergeConflict } from "./acts/mergeLane.js";
 import { LaneAcceptControl } from "./LaneAcceptControl.js";
 import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
@@ -44,8 +49,7 @@ interface Props {
 export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props }: Props) {
   const { taskId, agentId, laneId } = props.target;
   const begun = useLaneActsOfTask(boardFolderPath ?? "", taskId);
-  const isTold = (act: LaneActName) =>
-    begun.some(({ name, place }) => name === act && place.lane === laneId);
+  const isTold = (act: LaneActName) => phaseOn(begun, act, laneId) !== undefined;
   const { state, pin } = laneVerifyRecord(ops, taskId, agentId);
   const target = pin?.packetPath ? { ...props.target, packetPath: pin.packetPath } : props.target;
   const lane = { boardFolderPath, target, workspacePath: pin?.workspacePath ?? null, disabled };
@@ -101,10 +105,7 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
           {...lane}
           isNext={own?.stage !== "merged" && next === "requestChanges"}
           proposal={proposedChanges({
-            isConflict: begun.some(
-              ({ name, place, phase }) =>
-                name === "merge" && place.lane === laneId && isMergeConflict(phase),
-            ),
+            isConflict: isMergeConflict(phaseOn(begun, "merge", laneId)),
             obstacle,
             branch: pin?.branch,
             failedChecks: state.kind === "failed" ? state.summary : undefined,

@@ -23,7 +23,7 @@ import { timeAgo } from "../lib/times.js";
 import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import { readDefaultRepoPath } from "../lib/workSettings.js";
 import { askForChanges } from "./acts/askForChanges.js";
-import { type LanePlace, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
+import { type LanePlace, phaseOn, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
 import { isMergeConflict } from "./acts/mergeLane.js";
 import { AlreadyMerged, FinishedWork, RepositoryAway, WayToBranch } from "./HandMerge.js";
 import { HistoryNotes } from "./LaneChanges.js";
@@ -51,11 +51,9 @@ export function MergeLane({ standing, ...lane }: LaneProps) {
   const { ops, boardFolderPath, taskId, agentId } = lane;
   const own = laneOf(standing, agentId);
   const acts = useLaneActsOfTask(boardFolderPath, taskId);
-  const laneId = laneControlId(taskId, agentId);
+  const merge = phaseOn(acts, "merge", laneControlId(taskId, agentId));
   // The result of a merge made in this window says more than the record does. A question doesn't.
-  const isTold = acts.some(
-    ({ name, place, phase }) => name === "merge" && place.lane === laneId && phase.kind !== "draft",
-  );
+  const isTold = merge !== undefined && merge.kind !== "draft";
   const recorded = ops.promotions.findLast((entry) => isLaneRecordFor(entry, taskId, agentId));
   if (own && lacksCommit(own)) return <p className="pending">{uncommittedNote}</p>;
   if (own?.stage !== "merged" || isTold) return <Merge own={own} {...lane} />;

@@ -6,7 +6,13 @@ import { Button } from "../components/ui/Button.js";
 import { useLacksNewerWords } from "../dispatch/newerWords.js";
 import { standingOnBoard } from "../lanes/standingOnBoard.js";
 import { useBoardRuns } from "../runs/useRuns.js";
-import { type LanePlace, laneAct, useLaneAct, useLaneActsOfTask } from "./acts/laneActs.js";
+import {
+  type LanePlace,
+  laneAct,
+  phaseOn,
+  useLaneAct,
+  useLaneActsOfTask,
+} from "./acts/laneActs.js";
 import { resumableRun, resumedContext } from "./acts/resumeRun.js";
 import { runLane } from "./acts/runLane.js";
 import { type StartRequest, startTask } from "./acts/startLane.js";
@@ -108,9 +114,7 @@ function useRunAgain(run: RunRecord): RunOffer | null {
     agent,
     place,
     request,
-    isLaunching: acts.some(
-      (act) => act.place.lane === place.lane && act.phase.kind === "launching",
-    ),
+    isLaunching: phaseOn(acts, "start", place.lane)?.kind === "launching",
     press: () => void runLane(laneAct("start", place), request, resumedContext(resumed)),
     startAgain: () => void startTask(laneAct("start", place), request, () => void refresh()),
   };

@@ -4,7 +4,7 @@ import { useWorkPlace } from "../dispatch/useTaskRepository.js";
 import { LeftOutWords } from "../dispatch/WhoseWords.js";
 import { isWebShell } from "../lib/bridge.js";
 import { BoardNote } from "../settings/RepositoryPicker.js";
-import { useLaneActsOfTask } from "./acts/laneActs.js";
+import { phaseOn, useLaneActsOfTask } from "./acts/laneActs.js";
 import { ChecksSetup } from "./ChecksSetup.js";
 import type { Start } from "./LaneStarts.js";
 
@@ -21,12 +21,10 @@ interface Props {
 export function StartNotes({ starts, boardFolderPath, taskId }: Props) {
   const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
   if (isWebShell()) return null;
-  const isStarted = ({ agent, resume }: Start) =>
-    resume !== undefined ||
-    acts.some(
-      ({ name, place, phase }) =>
-        name === "start" && place.lane === laneControlId(taskId, agent.agentId) && "run" in phase,
-    );
+  const isStarted = ({ agent, resume }: Start) => {
+    const start = phaseOn(acts, "start", laneControlId(taskId, agent.agentId));
+    return resume !== undefined || (start !== undefined && "run" in start);
+  };
   const first = starts.find((start) => !isStarted(start));
   return (
     <>

@@ -5,7 +5,7 @@ import type { ReturnedLane } from "../lanes/useLaneDiff.js";
 import { trustedDispatchPin } from "../lanes/verifyState.js";
 import { getTavrinBridge } from "../lib/bridge.js";
 import { durationText } from "../lib/times.js";
-import { useLaneActsOfTask } from "./acts/laneActs.js";
+import { phaseOn, useLaneActsOfTask } from "./acts/laneActs.js";
 
 const LOOK_MS = 1000;
 
@@ -18,11 +18,8 @@ export function useAreChecksRunning({
 }: ReturnedLane): boolean {
   const acts = useLaneActsOfTask(boardFolderPath ?? "", taskId);
   const pin = agentId === null ? null : trustedDispatchPin(ops, taskId, agentId);
-  const copy = pin?.ok && normalizePathKey(pin.workspacePath);
-  return acts.some(
-    ({ name, place, phase }) =>
-      name === "checks" && place.lane === copy && phase.kind === "running",
-  );
+  const copy = pin?.ok ? normalizePathKey(pin.workspacePath) : undefined;
+  return phaseOn(acts, "checks", copy)?.kind === "running";
 }
 
 /** Names the check that runs in a copy, and how long it has run. Null while nothing is known. */

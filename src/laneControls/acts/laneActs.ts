@@ -115,6 +115,17 @@ export function useLaneActsOfTask(boardFolderPath: string, taskId: string): read
   return [...entries.values()].filter(isOnTask(boardFolderPath, taskId));
 }
 
+/** The progress of an action on one lane, among those on its task. */
+export function phaseOn<Name extends LaneActName>(
+  acts: readonly BegunAct[],
+  name: Name,
+  lane: string | undefined,
+): LaneActPhases[Name] | undefined {
+  const isMeant = (act: BegunAct): act is BegunAct & { phase: LaneActPhases[Name] } =>
+    act.name === name && act.place.lane === lane;
+  return acts.find(isMeant)?.phase;
+}
+
 /** Where actions of this kind have something to show or wait for. */
 export function placesOfActs(name: LaneActName, boardFolderPath: string): readonly LanePlace[] {
   return [...acts.getState().values()]

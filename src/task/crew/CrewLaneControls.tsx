@@ -10,7 +10,7 @@ import { useBoard } from "../../board/useBoard.js";
 import { Disclosure } from "../../components/ui/Disclosure.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
 import { AnswerAgent } from "../../laneControls/AnswerAgent.js";
-import { useLaneActsOfTask } from "../../laneControls/acts/laneActs.js";
+import { phaseOn, useLaneActsOfTask } from "../../laneControls/acts/laneActs.js";
 import { resumableRun } from "../../laneControls/acts/resumeRun.js";
 import { LaneHoldControl } from "../../laneControls/LaneHoldControl.js";
 import { LaneReviews } from "../../laneControls/LaneReviews.js";
@@ -61,10 +61,8 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
   const { next } = useNextStep({ ops, boardFolderPath, taskId, lane: own });
   const isReturned = lane.status === "returned";
   // The receipt says it already.
-  const isJustAccepted = useLaneActsOfTask(boardFolderPath, taskId).some(
-    ({ name, place, phase }) =>
-      name === "accept" && place.lane === target?.laneId && phase.kind === "accepted",
-  );
+  const acts = useLaneActsOfTask(boardFolderPath, taskId);
+  const isJustAccepted = phaseOn(acts, "accept", target?.laneId)?.kind === "accepted";
 
   const verdict = target && (
     <LaneVerdict
