@@ -87,7 +87,7 @@ function stepsFrom(first: string, ...next: readonly string[]): Step[] {
 
 export function whereItStands(facts: StandingFacts): Guidance {
   const { stage, state, acts } = facts.standing;
-  if (stage === "working") return BY_STAGE.working(facts);
+  if (stage === "working") return working(facts);
   if (state === "CLOSED") return PARKED;
   if (state === "DEFERRED") return parked(facts);
   if (facts.heldBecause !== undefined) return held(facts.heldBecause, facts);
@@ -105,30 +105,38 @@ export function whereItStands(facts: StandingFacts): Guidance {
 }
 
 const BY_STAGE: Readonly<Record<Stage, (facts: StandingFacts) => Guidance>> = {
-  working: ({ run, agentReport }) =>
-    agentReport && !(run && isLiveStatus(run.status))
-      ? reportedWorking(agentReport)
-      : run?.returnLane
-        ? HAS_RETURNED
-        : ((run && BY_RUN[run.status]) ?? AT_WORK),
-  accepted: (facts) =>
-    facts.standing.acts[0] === "checks"
-      ? ACCEPTED_AND_CHANGED
-      : facts.standing.acts[0] === "requestChanges"
-        ? ACCEPTED_UNCOMMITTED
-        : withMerge(
-            facts.verify?.kind === "failed" && !facts.acceptedWithOverride
-              ? ACCEPTED_AND_FAILED
-              : acceptedGuidance(facts),
-            facts,
-          ),
-  merged: (facts) => (facts.isOnlyMerged ? ONLY_MERGED : withLanding(facts)),
+  working,
+  accepted,
+  merged,
   notChosen: acceptedGuidance,
   returned,
   ended,
   given,
   new: queued,
 };
+
+function working({ run, agentReport }: StandingFacts): Guidance {
+  if (agentReport && !(run && isLiveStatus(run.status))) return reportedWorking(agentReport);
+  if (run?.returnLane) return HAS_RETURNED;
+  return (run && BY_RUN[run.status]) ?? AT_WORK;
+}
+
+function accepted(facts: StandingFacts): Guidance {
+  const [next] = facts.standing.acts;
+  if (next === "checks") return ACCEPTED_AND_CHANGED;
+  if (next === "requestChanges") return ACCEPTED_UNCOMMITTED;
+  const hasFailed = facts.verify?.kind === "failed" && !facts.acceptedWithOverride;
+  const said = hasFailed ? ACCEPTED_AND_FAILED : acceptedGuidance(facts);
+  return facts.hasConflict
+    ? { ...said, steps: [...said.steps, ...CONFLICT_STEPS], button: "settle" }
+    : { ...said, steps: [...said.steps, ...stepsFrom(MERGE_IT)], button: "merge" };
+}
+
+function merged(facts: StandingFacts): Guidance {
+  if (facts.isOnlyMerged) return ONLY_MERGED;
+  const said = acceptedGuidance(facts);
+  return facts.isLanded ? { ...said, steps: [...said.steps, ...ONLY_MERGED.steps] } : said;
+}
 
 function parked({ standing, agent }: StandingFacts): Guidance {
   const what = LIES_THERE[standing.stage]?.(agent);
@@ -172,19 +180,6 @@ function acceptedGuidance({ acceptedWithOverride, overrideCause }: StandingFacts
     ...ACCEPTED_WITH_OVERRIDE,
     ...(overrideCause === "scope" && { why: OUT_OF_SCOPE_WHY }),
   };
-}
-
-function withLanding(facts: StandingFacts): Guidance {
-  const accepted = acceptedGuidance(facts);
-  return facts.isLanded
-    ? { ...accepted, steps: [...accepted.steps, ...ONLY_MERGED.steps] }
-    : accepted;
-}
-
-function withMerge(accepted: Guidance, { hasConflict }: StandingFacts): Guidance {
-  const steps = hasConflict ? CONFLICT_STEPS : stepsFrom(MERGE_IT);
-  const button = hasConflict ? "settle" : "merge";
-  return { ...accepted, steps: [...accepted.steps, ...steps], button };
 }
 
 const CONFLICT_STEPS = stepsFrom(
@@ -317,14 +312,11 @@ function returned(facts: StandingFacts): Guidance {
   const obstacle = facts.obstacle && mergeObstacles[facts.obstacle];
   const next = obstacle?.next ?? standing.acts[0];
   const isPassed = verify?.kind === "passed" && next === "accept";
+  const steps = isPassed ? PASSED_STEPS : (RETURN_STEPS[next ?? "checks"] ?? []);
   return {
     ...review,
     stands: `${said}${obstacle?.said ?? whatChecksSay(verify)}.`,
-    steps: isPassed
-      ? PASSED_STEPS
-      : obstacle?.first
-        ? stepsFrom(obstacle.first, "Run the checks", ACCEPT_IT)
-        : (RETURN_STEPS[next ?? "checks"] ?? []),
+    steps: obstacle?.first ? stepsFrom(obstacle.first, "Run the checks", ACCEPT_IT) : steps,
     ...(next && { button: next }),
   };
 }
