@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { readFile, writeFile } from "node:fs/promises";
+import { readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
@@ -70,6 +70,20 @@ ${printReturn}`);
   await press(page, "Focus Codex TASK-0001");
   await page.getByRole("link", { name: "Review and controls" }).click();
   await waitFor("the board", () => page.url().endsWith("#/board") || undefined);
+});
+
+test("offers to choose a repository only for the task that lacks its own", async () => {
+  await installCodex("exit 0");
+  const { page } = await openRuns(2);
+  await press(page, "Start an agent");
+  await rename(repository.top, `${repository.top}-away`);
+  await chooseIn(page, "Task to run", /^TASK-0001 /);
+  await chooseIn(page, "Agent to run", /^Codex/);
+  await press(page, "1. Prepare handoff");
+  const offer = page.getByRole("button", { name: "Choose a repository" });
+  await offer.waitFor();
+  await chooseIn(page, "Task to run", /^TASK-0002 /);
+  await offer.waitFor({ state: "detached" });
 });
 
 test("stays responsive while an agent prints constantly", async () => {

@@ -32,7 +32,8 @@ const NEVER_NAMED = /(?:^|[\\/])\.|[`\p{Cc}\p{Zl}\p{Zp}]/u;
 const LISTS_PASSWORDS =
   /pass(?:w|phrase|code)|kennw|zugangsd|recovery.?code|api.?key|bitwarden|lastpass/i;
 
-const AT_MOST = 20;
+/** With so many, there may be older ones. */
+export const AT_MOST_TOLD = 20;
 /** A slow disk needs long for more. */
 const LOOKED_AT = 1000;
 /** Git servers refuse larger files. */
@@ -61,7 +62,7 @@ export async function filesForAgents(
     if (status?.isFile() && status.size <= LARGEST) files.push({ name, since: status.ctimeMs });
   }
   files.sort((one, other) => other.since - one.since);
-  return files.slice(0, AT_MOST).map(({ name }) => name);
+  return files.slice(0, AT_MOST_TOLD).map(({ name }) => name);
 }
 
 /**

@@ -84,7 +84,11 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
             value={taskId}
             options={packets.map(({ id, title }) => ({ value: id, name: `${id} — ${title}` }))}
             disabled={!isChoosing}
-            onChange={setTaskId}
+            onChange={(chosen) => {
+              setTaskId(chosen);
+              // It offers to choose a repository for the former task.
+              if (launch.note?.refusal) launch.setRefusal(null);
+            }}
           />
         </Field>
         <Field label="Agent">
@@ -102,7 +106,9 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
           />
         </Field>
       </div>
-      {!isPrepared && <RepositoryPicker taskId={taskId} own={own} disabled={!isChoosing} />}
+      {!isPrepared && (
+        <RepositoryPicker key={taskId} taskId={taskId} own={own} disabled={!isChoosing} />
+      )}
       {agent && (
         <p className="hint">
           {agentRunModeLabel(agent)} · Configuration does not confirm installation or login.

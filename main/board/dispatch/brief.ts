@@ -9,6 +9,7 @@ import type { StateRead } from "../../../common/board/packet/states.js";
 import { singleLine } from "../../../common/lib/signalText.js";
 import { namesInWords } from "../../../common/verify/namesInWords.js";
 import { CHECKS_EXAMPLE } from "../../../common/verify/verifyProposal.js";
+import { AT_MOST_TOLD } from "../../copies/newFiles.js";
 import { type MergeConflict, REBASE_ON } from "../../merging/mergePreview.js";
 import type { LaterChecks } from "../../verify/inputs/laterChecks.js";
 import { RETURN_TEMPLATE } from "../returns/returnTemplate.js";
@@ -399,6 +400,11 @@ function workspaceLines({ copy }: BriefInput): string[] {
     ...(newFiles
       ? [
           `The operator's own folder, ${copy.repo}, also has ${quoted(newFiles)}, not committed when you got this task. If the task is about one that you lack, read it there. Commit a copy of it only if your work embeds, links to or changes it, and under a new name (in Bash, \`cat\` works where \`cp\` is refused): his own would stop the merge.`,
+        ]
+      : []),
+    ...(copy.newFiles.length === AT_MOST_TOLD
+      ? [
+          "Older ones may lie there too. If the task is about one that you can't read, ask the operator to copy it there again.",
         ]
       : []),
     ...(install
