@@ -27,5 +27,5 @@ export async function greetingFor(folder: string, board: string): Promise<string
   const known = truth.present ? projectTruthText(truth) : "";
   const beginning = known ? [known.slice(0, TRUTH_MAX_LENGTH)] : [];
   const rest = known.length > TRUTH_MAX_LENGTH ? [TRUTH_LINE] : [];
-  return `${[...AGENT_LINES, ...beginning, ...rest].join("\n")}\n`;
+  return `${[...AGENT_LINES, ...rest, ...beginning].join("\n")}\n`;
 }

@@ -404,7 +404,7 @@ function workspaceLines({ copy }: BriefInput): string[] {
       : []),
     ...(copy.newFiles.length === AT_MOST_TOLD
       ? [
-          "Older ones may lie there too. If the task is about one that you can't read, ask the operator to copy it there again.",
+          "Older ones may lie there too. If the task needs one that you can't read, say so in your return.",
         ]
       : []),
     ...(install
