@@ -25,7 +25,8 @@ export async function greetingFor(folder: string, board: string): Promise<string
   if (![...places].some((place) => isPathInside(here, place))) return "";
   const truth = await readProjectTruth(board);
   const known = truth.present ? projectTruthText(truth) : "";
-  const beginning = known ? [known.slice(0, TRUTH_MAX_LENGTH)] : [];
-  const rest = known.length > TRUTH_MAX_LENGTH ? [TRUTH_LINE] : [];
-  return `${[...AGENT_LINES, ...rest, ...beginning].join("\n")}\n`;
+  const lines = [...AGENT_LINES];
+  if (known.length > TRUTH_MAX_LENGTH) lines.push(TRUTH_LINE);
+  if (known) lines.push(known.slice(0, TRUTH_MAX_LENGTH));
+  return `${lines.join("\n")}\n`;
 }

@@ -20,7 +20,7 @@ import { SelectControl } from "../components/ui/SelectControl.js";
 import { agentRunModeLabel, nonHumanAgents } from "../dispatch/agentModes.js";
 import { TrustedSettingsLine } from "../dispatch/TrustedSettingsLine.js";
 import { isLaunchBusy, type Launch, useLaunch } from "../dispatch/useLaunch.js";
-import { useTaskRepository, useWorkPlace } from "../dispatch/useTaskRepository.js";
+import { useTaskRepository } from "../dispatch/useTaskRepository.js";
 import { LeftOutWords } from "../dispatch/WhoseWords.js";
 import { CopyLink } from "../laneControls/GitCommands.js";
 import { HandoffInstructions } from "../laneControls/HandoffInstructions.js";
@@ -51,7 +51,6 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
   const [taskId, setTaskId] = useState<string | null>(null);
   const [agentId, setAgentId] = useState<string | null>(initialAgentId || null);
   const own = useTaskRepository(taskId, agentId);
-  const repository = useWorkPlace(taskId, agentId);
   const launch = useLaunch({ bridge, board, onRefresh });
 
   const agents = useMemo(() => nonHumanAgents(opsSnapshot?.agents ?? []), [opsSnapshot]);
@@ -165,7 +164,7 @@ export const LaunchForm = memo(function LaunchForm(props: Props) {
           </p>
         )}
       </div>
-      {!isPrepared && <BoardNote own={repository} />}
+      {!isPrepared && <BoardNote taskId={taskId} own={own} />}
       {agent && taskId && (
         <>
           <TrustedSettingsLine taskId={taskId} agentId={agent.id} />

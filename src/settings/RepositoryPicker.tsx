@@ -69,10 +69,10 @@ export function RepositoryPicker({ taskId, own, onChange, disabled, testId }: Pr
  * Says before an agent runs that its work couldn't be merged, because the board lies there. It comes
  * a moment later than the page, so it belongs below the buttons.
  */
-export function BoardNote({ own }: Pick<Props, "own">) {
-  const repo = useDefaultRepoPath();
-  const repository = own ?? repo;
+export function BoardNote({ taskId, own }: Pick<Props, "taskId" | "own">) {
   const boardFolderPath = useBoard((board) => board.folderPath);
+  const repo = useDefaultRepoPath({ boardFolderPath, taskId });
+  const repository = own ?? repo;
   const key = repository && boardFolderPath && JSON.stringify([repository, boardFolderPath]);
   const { value: overlap } = useKeyedBridgeRead(key || null, async () =>
     repository && boardFolderPath
