@@ -518,6 +518,30 @@ test("runs an agent again from the drawer while another one's return waits there
   await drawer.getByText("“Sorted by Claude.”").waitFor();
 });
 
+test("leads from an accepted review to the work itself, which can still be merged", async () => {
+  await agentReturns("REVIEW_READY", "Sorted upwards.");
+  await machine.installProgram("claude", printReturn);
+  const app = await startOnBoard(async (begun) => {
+    const work = await dispatchToCodex(begun, board, repository);
+    const task = { boardFolderPath: board, taskId: work.taskId, filePath: work.packetPath };
+    const review = await dispatchTo("claude", begun, task, repository);
+    for (const run of [work, review]) await begun.ask("startAgentRun", run);
+  });
+  const { page } = app;
+  await openTask(page);
+  const drawer = page.getByRole("dialog", { name: "Story for Sort the list" });
+  const returns = drawer.getByRole("group", { name: "Whose return" });
+  await returns.getByRole("button", { name: "Claude" }).click();
+  await drawer.getByText("“Sorted”").waitFor();
+  await pressKey(drawer, "Run checks");
+  await pressNext(page, "Accept");
+  await drawer.getByText("“Sorted upwards.”").waitFor();
+  await pressKey(drawer, "Run checks");
+  for (const name of ["Accept", "Land this lane…", "Merge now"]) await pressNext(page, name);
+  await drawer.getByText("The work of Codex was merged into your branch.").waitFor();
+  expect(repository.git("show", "HEAD:list.txt")).toBe("sorted: Sorted upwards.");
+});
+
 test("gives accepted work to another agent only after it is merged or sent back", async () => {
   await agentReturns("REVIEW_READY", "Sorted upwards.");
   const { page, row, drawer, press } = await runInDrawer();

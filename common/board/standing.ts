@@ -3,7 +3,7 @@ import { addTo } from "../lib/groups.js";
 import { followsDispatch, isLiveStatus, type RunRecord } from "../runs/runs.js";
 import { type LaneAssignment, laneControlId, safeAgentSlug } from "./lanes.js";
 import type { AcceptedFate, AcceptedTask, LatestLaneReturn, OpsSnapshot } from "./opsSnapshot.js";
-import { isProgressNote } from "./packet/returns.js";
+import { isProgressNote, sawChanges } from "./packet/returns.js";
 import {
   acceptedStates,
   isParkedState,
@@ -175,7 +175,10 @@ interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedA
   returned: StateRead | undefined;
   /** What it returned after the operator had accepted work on the task, or merged this one. */
   lateReturn: LateReturn | undefined;
-  /** Its agent got the task after that, or has returned something since. */
+  /**
+   * Its agent got the task after that, or has returned something since. Or the accept was about a
+   * return without changes, which chose nothing.
+   */
   goesOnAfterAccept: boolean;
   isSentBack: boolean;
   isAcceptOutdated: boolean;
@@ -240,9 +243,17 @@ function sortByTask(record: StandingRecord): FactsOfTask {
     const returnedAt = lastReturn?.chainPosition ?? 0;
     const mergedAt = merges.get(laneId) ?? 0;
     const answeredAt = Math.max(givenAt, sentBackAt, mergedAt);
-    const settledAt = Math.max(accepted.get(taskId)?.chainPosition ?? Infinity, mergedAt);
+    const accept = accepted.get(taskId);
+    const settledAt = Math.max(accept?.chainPosition ?? Infinity, mergedAt);
     const position = Math.max(givenAt, returnedAt);
     const isOpen = isGiven && returnedAt > answeredAt;
+    const acceptedReturn = returns.get(laneControlId(taskId, accept?.agent ?? ""));
+    // He accepted only what another agent had said, such as its review.
+    const isStillToJudge =
+      isOpen &&
+      accept?.bringsNothing === true &&
+      sawChanges(acceptedReturn?.scopeNote) === false &&
+      sawChanges(said?.scopeNote) === true;
     return {
       ...{ agent, laneId, assignedAt, lastReturn, position },
       dispatchId: isGiven ? assignmentId : undefined,
@@ -254,10 +265,10 @@ function sortByTask(record: StandingRecord): FactsOfTask {
         lastReturn && returnedAt > settledAt
           ? { hash: lastReturn.chainHash, isOpened: isOpen && opened.has(lastReturn.chainHash) }
           : undefined,
-      goesOnAfterAccept: position > settledAt,
+      goesOnAfterAccept: position > settledAt || isStillToJudge,
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,
       isAcceptOutdated: isAcceptOf(outdated.get(taskId), agent),
-      isMergeable: accepted.get(taskId)?.fate.kind !== "uncommitted",
+      isMergeable: accept?.fate.kind !== "uncommitted",
       lacksInstructions: !isGiven || sentBackAt > givenAt,
       ...(lane.isOthers && { isOthers: true }),
       ownsState: lane.reassignRecordId === undefined || saidAt > Math.max(givenAt, sentBackAt),

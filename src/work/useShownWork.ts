@@ -52,7 +52,8 @@ export function useShownWork(taskId: string, standing: TaskStanding): ShownWork 
       read,
       returns.filter((each) => each.stage !== "working" || each.asksOperator),
     ) ??
-    (isReadingAccepted ? undefined : returns.find((lane) => lane === next)) ??
+    // Behind an accepted review, the work itself still waits.
+    (isReadingAccepted && next?.lateReturn ? undefined : returns.find((lane) => lane === next)) ??
     (accepted || first ? undefined : returns[0]);
   const isAboutAccepted = next === accepted || returns.some((lane) => lane === next);
   const guided = onScreen ?? first ?? (isAboutAccepted ? accepted : undefined);

@@ -58,6 +58,12 @@ export interface AgentSignalRecord extends ReportedSignal, Partial<WithheldField
   scopeNote?: string;
 }
 
+/** Whether git saw the agent change files. Undefined if its `scopeNote` doesn't tell. */
+export function sawChanges(scopeNote = ""): boolean | undefined {
+  const count = /^(?:observed|VIOLATION|out-of-scope)\D+(\d+) /.exec(scopeNote)?.[1];
+  return count === undefined ? undefined : Number(count) > 0;
+}
+
 export const ASSIGNMENT_STATUSES = ["assignment_unbound", "former_assignee"] as const;
 type AssignmentStatus = (typeof ASSIGNMENT_STATUSES)[number];
 

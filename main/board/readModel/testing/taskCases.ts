@@ -26,6 +26,16 @@ const unnamed = (agent: string, assignmentRecordId = agent) => ({
 });
 export const accept = event("accept", { agent: "codex" });
 const merge = event("promotion", { agent: "codex" });
+/** The accept of work that a merge wouldn't bring anything of. */
+const acceptOfNothing = {
+  ...accept,
+  ...{ workspaceHead: "a", workspaceClean: true, merge: { into: "main", onto: "b", files: [] } },
+};
+/** A return, and how many files git saw changed in its copy. */
+const seen = (agent: string, count: number) => ({
+  ...returned(agent),
+  scopeNote: `observed ${count} changed file(s) — packet declares no scope`,
+});
 const sendBack = event("request_changes", { agent: "codex" });
 const moved = (agent: string, toAgent: string) =>
   reassignRecord(assignmentOf(TASK, agent, agent), {
@@ -203,6 +213,36 @@ export const TASK_CASES: TaskCase[] = [
     state: "AUDITED",
     records: [codex, claude, returned("codex"), returned("claude"), accept],
     is: ["AUDITED", "accepted notChosen", "merge requestChanges"],
+  },
+  {
+    what: "accepted for its review, while another agent's work waits",
+    state: "AUDITED",
+    records: [codex, claude, seen("claude", 2), seen("codex", 0), acceptOfNothing],
+    is: ["RETURNED_UNREVIEWED", "returned merged", "checks accept requestChanges"],
+  },
+  {
+    what: "accepted for a version that was merged since, whose agent then said more",
+    state: "AUDITED",
+    records: [codex, claude, seen("claude", 2), seen("codex", 2), accept, merge, seen("codex", 0)],
+    is: ["AUDITED", "merged notChosen", "requestChanges"],
+  },
+  {
+    what: "accepted for a review, while others returned reviews or nothing that git saw",
+    state: "AUDITED",
+    records: [
+      ...[codex, claude, given("kimi"), returned("claude"), seen("kimi", 0), seen("codex", 0)],
+      acceptOfNothing,
+    ],
+    is: ["AUDITED", "merged notChosen notChosen", ""],
+  },
+  {
+    what: "accepted for a review after the work itself was merged",
+    state: "AUDITED",
+    records: [
+      ...[codex, claude, seen("claude", 2), event("promotion", { agent: "claude" })],
+      ...[seen("codex", 0), acceptOfNothing],
+    ],
+    is: ["AUDITED", "merged notChosen", ""],
   },
   {
     what: "accepted, in a packet that couldn't be written",
