@@ -7,8 +7,10 @@ export type TaskStep = {
   agent?: string | undefined;
 } & (
   | { kind: "dispatch"; dispatchId: string }
-  /** An agent can return that it can't go on. */
-  | { kind: "return"; isUnfinished?: boolean }
+  /** An agent can return that it can't go on, and ask the operator something. */
+  | { kind: "return"; isUnfinished?: boolean; question?: string | undefined }
+  /** What the operator wrote to an agent. It isn't a step of that agent's work. */
+  | { kind: "note"; to: string; text: string }
   | { kind: "changes"; reason?: string | undefined }
   /** The operator gave another agent's task to this one. */
   | { kind: "move" }

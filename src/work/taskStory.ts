@@ -76,18 +76,23 @@ function sentenceOf(event: StoryEvent): Said | null {
     case "return": {
       const ran = event.hasRun ? "ran and returned" : "returned";
       const what = event.isUnfinished ? "its work unfinished" : "its work";
-      return { sentence: `${actor} ${ran} ${what}.`, tone: "neutral" };
+      return { sentence: `${actor} ${ran} ${what}${endWith(event.question)}`, tone: "neutral" };
     }
+    case "note":
+      return { sentence: `You wrote to ${actor}${endWith(event.text)}`, tone: "neutral" };
     case "move":
       return { sentence: `You gave the task to ${actor}.`, tone: "neutral" };
     case "changes": {
-      const words = event.reason ? `: "${event.reason}"` : ".";
       const whom = event.actor ? ` ${actor}` : "";
-      return { sentence: `You asked${whom} for changes${words}`, tone: "neutral" };
+      return { sentence: `You asked${whom} for changes${endWith(event.reason)}`, tone: "neutral" };
     }
     case "merge":
       return { sentence: `The work of ${actor} was merged into your branch.`, tone: "verified" };
   }
+}
+
+function endWith(words: string | undefined): string {
+  return words ? `: "${words}"` : ".";
 }
 
 function verifySentence({ verified, checked }: TimelineVerify): Said | null {

@@ -35,6 +35,7 @@ test("tells of each agent's part in the order of the record", () => {
   const steps: TaskStep[] = [
     sent("codex", "d-1"),
     sent("claude", "d-2"),
+    { kind: "note", at, to: "codex", text: "Keep it short." },
     { kind: "return", at, agent: "codex" },
     { kind: "changes", at, agent: "codex", reason: "Mend the form" },
     sent("codex", "d-3"),
@@ -42,7 +43,7 @@ test("tells of each agent's part in the order of the record", () => {
     { kind: "accept", at, agent: "codex" },
     { kind: "merge", at, agent: "codex" },
     { kind: "move", at, agent: "kimi" },
-    { kind: "return", at, agent: "claude", isUnfinished: true },
+    { kind: "return", at, agent: "claude", isUnfinished: true, question: "Which way?" },
   ];
   // The clock was set back before each run.
   const run = (agent: string, dispatchId: string, changes: Partial<RunRecord> = {}) =>
@@ -53,6 +54,7 @@ test("tells of each agent's part in the order of the record", () => {
     "codex was put on the task.",
     "claude was put on the task.",
     "The run of claude failed.",
+    'You wrote to codex: "Keep it short."',
     "codex ran and returned its work.",
     'You asked codex for changes: "Mend the form"',
     "codex was put on the task again.",
@@ -60,7 +62,7 @@ test("tells of each agent's part in the order of the record", () => {
     "You accepted the work of codex ✓ — a receipt was minted.",
     "The work of codex was merged into your branch.",
     "You gave the task to kimi.",
-    "claude returned its work unfinished.",
+    'claude returned its work unfinished: "Which way?"',
   ]);
 });
 

@@ -19,7 +19,14 @@ export type TimelineEntry = {
   | { kind: "measurement"; measurement: { label: string; value: string } }
   | { kind: "verify"; verify: TimelineVerify }
   /** `hasRun` is set when the agent did it in a run that ended normally. */
-  | { kind: "return"; actor?: string; hasRun: boolean; isUnfinished?: boolean | undefined }
+  | {
+      kind: "return";
+      actor?: string;
+      hasRun: boolean;
+      isUnfinished?: boolean | undefined;
+      question?: string | undefined;
+    }
+  | { kind: "note"; actor: string; text: string }
   | { kind: "move"; actor?: string }
   | { kind: "changes"; actor?: string; reason?: string }
   | { kind: "accept"; actor?: string; override?: true; cause?: OverrideCause | undefined }
@@ -105,8 +112,12 @@ function recordedActs(
           .slice(0, index)
           .findLast((before) => before.agent === agent && before.kind !== "return");
         const hasRun = dispatch !== undefined && runOf.get(dispatch)?.status === "exited";
-        const { isUnfinished } = step;
-        return [{ ...about, kind: step.kind, hasRun, isUnfinished }];
+        const { kind, isUnfinished, question } = step;
+        return [{ ...about, kind, hasRun, isUnfinished, question }];
+      }
+      case "note": {
+        const { kind, to, text } = step;
+        return [{ ...about, kind, actor: nameOnBoard(to, agents), text }];
       }
       case "changes":
         return [{ ...about, kind: step.kind, ...(step.reason && { reason: step.reason }) }];
@@ -128,6 +139,7 @@ function recordedActs(
 const PROVENANCES: Readonly<Record<TaskStep["kind"], string>> = {
   dispatch: "chain:dispatch",
   return: "chain:return",
+  note: "chain:steer",
   changes: "chain:request_changes",
   move: "chain:reassign",
   accept: "chain:accept",

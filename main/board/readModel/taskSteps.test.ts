@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { reassignRecord } from "../lanes/commandRecords.js";
+import { reassignRecord, steerRecord } from "../lanes/commandRecords.js";
 import { assignmentOf, chainOf, dispatchOf } from "../lanes/testing/chain.js";
 import { taskStepsOf } from "./taskSteps.js";
 import { accept, codex, returned, TASK } from "./testing/taskCases.js";
@@ -15,10 +15,14 @@ test("tells a task's steps, and each return once", () => {
     agent: "codex",
     reason: "No",
   };
+  const answer = steerRecord(assignmentOf(TASK, "codex", "codex"), {
+    ...{ requestId: "request-2", priorState: "BLOCKED", note: "Downwards." },
+  });
   const records = chainOf(
     codex,
     returned("codex", "IN_PROGRESS"),
-    returned("codex", "BLOCKED"),
+    { ...returned("codex", "BLOCKED"), verdict: "Which way?" },
+    answer,
     returned("codex"),
     returned("codex"),
     returned("somebody"),
@@ -33,6 +37,7 @@ test("tells a task's steps, and each return once", () => {
   expect(steps.map(({ kind, agent }) => `${kind} ${agent}`)).toEqual([
     "dispatch codex",
     "return codex",
+    "note undefined",
     "return codex",
     "changes codex",
     "move claude",
@@ -40,5 +45,9 @@ test("tells a task's steps, and each return once", () => {
     "dispatch claude",
     "accept codex",
   ]);
-  expect(steps.slice(1, 3)).toMatchObject([{ isUnfinished: true }, { isUnfinished: false }]);
+  expect(steps.slice(1, 4)).toMatchObject([
+    { isUnfinished: true, question: "Which way?" },
+    { to: "codex", text: "Downwards." },
+    { isUnfinished: false },
+  ]);
 });

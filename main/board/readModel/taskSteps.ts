@@ -72,7 +72,8 @@ export function taskStepsOf(records: readonly BoardEventRecord[], taskId: string
         // Agents often write the same return in two places.
         const isTold = last?.kind === "return" && last.isUnfinished === isUnfinished;
         if (!isTold && (last || newest.size === 0)) {
-          add({ kind: "return", at, agent: author, isUnfinished });
+          const question = isUnfinished ? textOrAbsent(record.verdict) : undefined;
+          add({ kind: "return", at, agent: author, isUnfinished, question });
         }
         break;
       }
@@ -84,6 +85,8 @@ export function taskStepsOf(records: readonly BoardEventRecord[], taskId: string
           const move: TaskStep = { kind: "move", at, agent: agentSlug(record.toAgent) };
           add(move);
           newest.set(agentSlug(record.fromAgent), move);
+        } else {
+          add({ kind: "note", at, to: agentSlug(record.agent), text: textOrEmpty(record.note) });
         }
         break;
       case "accept":
