@@ -26,7 +26,10 @@ export function taskItems(row: LedgerRow, ops: OpsSnapshot): TowerItem[] {
       return waitingItems(row, ops);
     case "working":
       // While one agent works, another one may wait for the operator.
-      return [inFlightItem(row, ops), ...(waitsFor(row.standing) ? waitingItems(row, ops) : [])];
+      return [
+        ...inFlightItems(row, ops),
+        ...(waitsFor(row.standing) ? waitingItems(row, ops) : []),
+      ];
     case "proven":
       return settledItems(row, ops);
     default:
@@ -75,8 +78,14 @@ function waitingItem(
   return itemOf("decision", taskId, text, note, dispatch ? [citationOf("dispatch", dispatch)] : []);
 }
 
-function inFlightItem({ taskId, standing, owner }: LedgerRow, ops: OpsSnapshot): TowerItem {
-  const agent = standing.lanes.find(({ stage }) => stage === "working")?.agent ?? owner;
+/** One for each agent at work. */
+function inFlightItems({ taskId, standing, owner }: LedgerRow, ops: OpsSnapshot): TowerItem[] {
+  const working = standing.lanes.filter(({ stage }) => stage === "working");
+  const agents = working.length > 0 ? working.map(({ agent }) => agent) : [owner];
+  return agents.map((agent) => inFlightItem(taskId, agent, ops));
+}
+
+function inFlightItem(taskId: string, agent: string, ops: OpsSnapshot): TowerItem {
   const signals = signalsOfRound(ops, taskId, agent);
   const [said] = signals;
   const inFlight = `${taskId} is in flight`;

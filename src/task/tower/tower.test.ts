@@ -86,6 +86,21 @@ test("follows a task from its dispatch to its checks, and through a second round
   expect(said(await read())["Needs you"]).toEqual([`${TASK} awaits your review — ${unproven}.`]);
 });
 
+test("counts each agent at work, also two on one task", async () => {
+  await dispatch("d-1");
+  await board.dispatch("claude", { id: "d-2" });
+  const runs = Object.entries({ codex: "d-1", claude: "d-2" }).map(([agent, dispatchId]) =>
+    runRecord(agent, { taskId: TASK, agent, dispatchId, status: "running", exitCode: null }),
+  );
+  const { headline, buckets } = synthesisOf(await read(), runs);
+  expect(headline).toContain("2 lanes in flight");
+  const [inFlight] = buckets[1]?.items ?? [];
+  const notes = inFlight?.folded.map(({ note }) => note).sort();
+  expect(notes).toEqual(
+    ["claude", "codex"].map((agent) => `dispatched to ${agent}, no report yet`),
+  );
+});
+
 test("a return without a signal of its own waits for the operator too", async () => {
   await dispatch("d-1");
   await board.record({
