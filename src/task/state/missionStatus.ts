@@ -393,7 +393,8 @@ export function launchControl(
   }
   if (isLaunching) return { label: "Starting agents...", closed: "The agents are being started." };
   if (isWaiting(project)) {
-    return { label: "Launch already sent", closed: "The agents have it already." };
+    const closed = "The agents have it already, and get new messages with their next run.";
+    return { label: "Launch already sent", closed };
   }
   return {
     ...(hasAnyReturnedCrew(project) ? RELAUNCH : { label: "Start local agents" }),

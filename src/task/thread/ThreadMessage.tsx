@@ -48,6 +48,7 @@ export const ThreadMessage = memo(function ThreadMessage(props: Props) {
   }
   const { label, pill, artifact, chips = [] } = message;
   const [speaker = "", ...context] = speakerLabel(label).split(" · ");
+  const launchNote = launchClosed ?? relaunchNote;
   const isInPane = artifact && message.body.trim().length > SHOWN_BESIDE_ARTIFACT;
   return (
     <li>
@@ -83,13 +84,12 @@ export const ThreadMessage = memo(function ThreadMessage(props: Props) {
               key={chip}
               small
               disabled={chip === LAUNCH_CHIP && launchClosed !== undefined}
-              title={chip === LAUNCH_CHIP ? launchClosed : undefined}
               onClick={() => onChip(chip)}
             >
               {chip === LAUNCH_CHIP && relaunchNote ? "Relaunch agents" : chip}
             </Button>
           ))}
-          {relaunchNote && <span className="hint">{relaunchNote}</span>}
+          {launchNote && <span className="hint">{launchNote}</span>}
           {props.onSendBack && (
             <Button small onClick={props.onSendBack}>
               Request changes
