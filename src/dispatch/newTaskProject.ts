@@ -1,8 +1,9 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { nameOnBoard } from "../agents/agentNames.js";
 import { assigneeToAgent } from "../agents/assignee.js";
 import type { PacketRecord } from "../board/packetRecord.js";
 import { taskCreatedAt, taskObjective } from "../board/taskObjective.js";
-import { taskOwner } from "../board/taskOwner.js";
+import { taskOwner, taskProposer } from "../board/taskOwner.js";
 import { laneTargetsForTask } from "../lanes/laneAssignments.js";
 import type { NewProject } from "../project/newProject.js";
 
@@ -21,10 +22,12 @@ export function projectForTask(
 ): NewProject {
   const title = packet.title.trim() || packet.id;
   const askedAt = taskCreatedAt(packet);
+  const proposer = taskProposer(packet, ops?.agents);
   return {
     title,
     ask: taskObjective(packet.bodyMarkdown) ?? title,
     ...(askedAt !== null && { askedAt }),
+    ...(proposer && { proposer: nameOnBoard(proposer, ops?.agents) }),
     workflow: "build",
     agents: agentsOf(packet, ops),
     taskId: packet.id,

@@ -19,6 +19,8 @@ export interface NewProject {
   ask: string;
   /** When he made it, if that wasn't just now. */
   askedAt?: string;
+  /** The name of the agent that proposed it instead. */
+  proposer?: string;
   workflow: Workflow;
   title?: string;
   agents?: readonly string[];
@@ -81,14 +83,14 @@ function titleOf(ask: string, workflow: Workflow): string {
 }
 
 function firstMessages(
-  { ask, askedAt = new Date().toISOString() }: NewProject,
+  { ask, askedAt = new Date().toISOString(), proposer }: NewProject,
   source: ProjectSource | undefined,
   suffix: string,
 ): ChatMessage[] {
   const request: ChatMessage = {
     id: `m-${suffix}-1`,
     role: "operator",
-    label: `You · ${clockTime(askedAt)}`,
+    label: `${proposer ? `${proposer} proposed` : "You"} · ${clockTime(askedAt)}`,
     at: askedAt,
     body: ask,
   };

@@ -1,4 +1,11 @@
+import { readFile } from "node:fs/promises";
+import { renderHook } from "@testing-library/react";
 import { expect, test } from "vitest";
+import { createTaskPacket } from "../../../main/board/packets/createTask.js";
+import { makeBoard } from "../../../main/record/testing/boards.js";
+import { parsePacket } from "../../board/packetParser.js";
+import { boardClient } from "../../board/useBoard.js";
+import { freshOps } from "../../dispatch/testing/startBridge.js";
 import {
   appendCanonDecisionRecord,
   deleteCanonDecision,
@@ -8,7 +15,9 @@ import {
 } from "../../project/canonChanges.js";
 import { newProjectRecord } from "../../project/newProject.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
+import { projectsStore } from "../../project/projectsStore.js";
 import { withSeededDecisions } from "./seededDecisions.js";
+import { useSeededDecisions } from "./useSeededDecisions.js";
 
 const packet = (items: readonly string[]) =>
   `# TASK-1\n\n## Acceptance criteria\n\n${items.map((item) => `- ${item}`).join("\n")}\n`;
@@ -56,6 +65,23 @@ test("adds only a task's requirements, each text once", () => {
   ];
   const project = withSeededDecisions(projectWith(["Known"]), texts);
   expect(textsOf(project)).toEqual(["Known", "Keep it sorted", `${"x".repeat(399)}…`]);
+});
+
+test("what an agent demands in a task that it proposed isn't the operator's decision", async () => {
+  const folderPath = await makeBoard();
+  const people = { owner: "operator", reviewer: "operator", governor: "operator" };
+  const packets = [];
+  for (const by of [{}, { author: "codex" }]) {
+    const acceptance = [`By ${by.author ?? "the operator"}`];
+    const asked = { title: "Sort", objective: "Sort it.", acceptance, ...people, ...by };
+    const { filePath, filename } = await createTaskPacket({ folderPath, ...asked });
+    packets.push(parsePacket(await readFile(filePath, "utf8"), filename, filePath) ?? []);
+  }
+  const project = projectsStore.getState().create({ ask: "Sort", workflow: "build" });
+  boardClient.setState({ folderPath, opsSnapshot: freshOps(), packets: packets.flat() });
+  renderHook(() => useSeededDecisions(project));
+  const seeded = projectsStore.getState().get(project.id);
+  expect(seeded && textsOf(seeded)).toEqual(["By the operator"]);
 });
 
 test("changes and reorders decisions, and ignores changes without effect", () => {

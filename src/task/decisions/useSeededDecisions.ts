@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { taskProposer } from "../../board/taskOwner.js";
 import { boardClient, useBoard } from "../../board/useBoard.js";
 import type { ProjectRecord } from "../../project/projectRecord.js";
 import { projectsStore } from "../../project/projectsStore.js";
@@ -8,18 +9,20 @@ import { withSeededDecisions } from "./seededDecisions.js";
 /**
  * Adds the requirements of the board's tasks to a project's decisions, once when it is opened. If
  * the project was made for certain tasks, only those are used; otherwise its agents would receive
- * requirements of other work.
+ * requirements of other work. What an agent proposed isn't the operator's decision.
  */
 export function useSeededDecisions({ id: projectId }: ProjectRecord): void {
-  const board = useBoard(({ folderPath, lastScannedAt }) => lastScannedAt && folderPath);
+  const board = useBoard(({ folderPath, opsSnapshot }) => opsSnapshot && folderPath);
   useEffect(() => {
     const { get, change } = projectsStore.getState();
     const project = get(projectId);
     if (!board || !project || project.isDogfood) return;
-    const { packets } = boardClient.getState();
+    const { packets, opsSnapshot } = boardClient.getState();
     const own = new Set(tasksOfProject(project));
     const asked = project.taskId ? packets.filter(({ id }) => own.has(id)) : packets;
-    const texts = asked.map(({ rawMarkdown }) => rawMarkdown);
+    const texts = asked
+      .filter((packet) => !taskProposer(packet, opsSnapshot?.agents))
+      .map(({ rawMarkdown }) => rawMarkdown);
     change(projectId, (asItIs) => withSeededDecisions(asItIs, texts));
   }, [projectId, board]);
 }
