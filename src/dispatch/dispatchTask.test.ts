@@ -33,7 +33,7 @@ test("sends a project's decisions and notes with each of its tasks, and no copie
     );
   }
   const whole = {
-    note: `Project ${project.id}: sent with the notes on this task`,
+    note: `Project ${project.id}: the task is in the packet`,
     messages: ["Downwards."],
     continuityCanon: { decisionCount: 1 },
   };

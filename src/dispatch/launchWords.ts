@@ -71,7 +71,7 @@ function sourceLines({ source, workflow }: Project): string[] {
 const NOTE_CHARS = 300;
 
 export function launchNote(project: Pick<Project, "id" | "title" | "chat" | "taskId">): string {
-  const [ask = "sent with the notes on this task"] = ownAsk(project);
+  const [ask = "the task is in the packet"] = ownAsk(project);
   return projectNote(project.id, truncateWithEllipsis(ask, NOTE_CHARS));
 }
 
