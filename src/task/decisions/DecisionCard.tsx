@@ -47,7 +47,9 @@ export function DecisionCard(props: Props) {
             <p className="hint">Rejected alternatives: {alternatives.join("; ")}</p>
           )}
           {origin === "authored" && !isTestableDecision(decision) && (
-            <p className="hint">Returns aren't searched for it.</p>
+            <p className="hint">
+              Returns aren't searched for it: that takes a few words after “, not”.
+            </p>
           )}
         </>
       )}
