@@ -1,6 +1,7 @@
 import { useId } from "react";
 import { Chip } from "../components/ui/Chip.js";
 import { TwoSides } from "../components/ui/TwoSides.js";
+import { hasHostedService } from "../lib/bridge.js";
 import { countNoun } from "../lib/shortTexts.js";
 import { driftExampleData, driftExampleLead } from "./driftExample.js";
 import { refereeVerdictLabels } from "./referee/refereeTexts.js";
@@ -50,6 +51,9 @@ export function DriftExampleCard() {
         ))}
       </ul>
       <p className="hint">{footer}</p>
+      {!hasHostedService() && (
+        <p>A referee needs a hosted service, and this build of Ostrand has none.</p>
+      )}
     </section>
   );
 }
