@@ -65,11 +65,12 @@ export function canonPromptLines(
 }
 
 function canonDecisionLines(decision: CanonDecision): string[] {
-  const { decidedAt, decisionText, verifyUrl, signedRecordId } = decision;
+  const { decidedAt, rewordedAt, decisionText, verifyUrl, signedRecordId } = decision;
   const alternatives = rejectedDirections(decision);
   const record = signedRecordId ? ` (record ${signedRecordId})` : "";
   return [
     `- [${decidedAt}] ${decisionText}`,
+    ...(rewordedAt ? [`  Text changed: ${rewordedAt}`] : []),
     verifyUrl
       ? `  Signed platform record — verify: ${verifyUrl}${record}`
       : `  ${whereRecorded(decision)}`,

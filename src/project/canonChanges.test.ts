@@ -8,6 +8,7 @@ import { serializeCanonForReview } from "../task/hostedReview/conversationText.j
 import {
   appendCanonDecisionRecord,
   appendCanonStateRecord,
+  editCanonDecisionText,
   emptyContinuityCanon,
   openCanonThreadRecord,
   patchCanonDecisionRecord,
@@ -142,6 +143,22 @@ test("a blocked return opens a thread, and the next one resolves it", () => {
   expect(canonOpsFromSignals("p-1", [{ ...lane, id: "codex" }], [signal])).toEqual([]);
 });
 
+test("a brief says when a decision's text was changed, also after a merge with the board", () => {
+  const page = canonWith({ decisions: [decision("a", 1), decision("b", 2)] });
+  vi.useFakeTimers({ now: new Date(time(30)) });
+  const edited = editCanonDecisionText(page, "a", "a, as edited");
+  vi.useRealTimers();
+  const board = validateContinuityCanon(JSON.parse(JSON.stringify(edited)));
+  const lines = canonPromptLines(mergeContinuityCanon(page, board) ?? page);
+  expect(lines.slice(1)).toEqual([
+    `- [${time(2)}] b`,
+    "  Recorded locally on this device",
+    `- [${time(1)}] a, as edited`,
+    `  Text changed: ${time(30)}`,
+    "  Recorded locally on this device",
+  ]);
+});
+
 test("includes the newest decisions in the instructions, and says how many were left out", () => {
   const many = canonWith({
     decisions: Array.from({ length: 50 }, (_, index) =>
@@ -177,6 +194,7 @@ test("a dispatch includes every decision, and the alternatives only as far as th
   const decisions = Array.from({ length: 50 }, (_, index) => ({
     ...decision(`d-${index}`, index, "x".repeat(400)),
     ...{ alternatives, origin: "authored" as const, verifyUrl: `https://e/${"v".repeat(150)}` },
+    rewordedAt: time(59),
   }));
   const canon = canonWith({ decisions });
   const dispatched = dispatchCanonFor({ id: "p-1", canon });
@@ -184,7 +202,7 @@ test("a dispatch includes every decision, and the alternatives only as far as th
   expect(sanitizeContinuityCanon(dispatched)?.lines).toHaveLength(dispatched?.lines.length ?? 0);
   const rejected = dispatched?.lines.filter((line) => line.startsWith("  Rejected")) ?? [];
   expect(rejected.length).toBeGreaterThan(2);
-  expect(dispatched?.lines[3]).toBe(rejected[0]);
+  expect(dispatched?.lines[4]).toBe(rejected[0]);
 });
 
 test("a brief names the proposals that were rejected, and not how their work went", () => {

@@ -35,7 +35,7 @@ interface Props {
 
 export function DecisionCard(props: Props) {
   const { projectId, decision, isFixed, editedText, onEdit } = props;
-  const { decisionText, alternatives, decidedAt, verifyUrl, origin } = decision;
+  const { decisionText, alternatives, decidedAt, rewordedAt, verifyUrl, origin } = decision;
   return (
     <li className="decision">
       {editedText !== null ? (
@@ -66,6 +66,11 @@ export function DecisionCard(props: Props) {
         )}
         {!isFixed && editedText === null && <Acts {...props} />}
       </div>
+      {rewordedAt && (
+        <p className="hint faint">
+          Text changed: <Measured>{rewordedAt}</Measured>
+        </p>
+      )}
     </li>
   );
 }
