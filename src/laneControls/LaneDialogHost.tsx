@@ -116,6 +116,9 @@ function CommandForm({ dialog, ops }: { dialog: CommandDialog; ops: OpsSnapshot 
   const lane = laneOf(standingOnBoard({ ops, taskId, state, runs: null }), agentId);
   const texts = commandTexts[verb];
   const others = reassignTargets(ops, assignment);
+  const isShared = ops?.laneAssignments.some(
+    (other) => other.taskId === taskId && other.laneId !== laneId,
+  );
   const holds = composingHolds(ops, assignment);
   const left = lane && verb === "reassign" ? leftByReassign(ops, taskId, lane) : null;
   return (
@@ -155,7 +158,13 @@ function CommandForm({ dialog, ops }: { dialog: CommandDialog; ops: OpsSnapshot 
         </Banner>
       )}
       {verb === "reassign" && (
-        <Field label="New configured assignee">
+        <Field
+          label="New configured assignee"
+          hint={
+            isShared &&
+            "Agents that already have this task aren’t listed. Request changes from them instead."
+          }
+        >
           <SelectControl
             value={toAgent}
             placeholder="Choose an exact agent…"

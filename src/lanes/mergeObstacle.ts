@@ -71,7 +71,7 @@ export function mergeObstacle(
 }
 
 /** On another branch than the task's own, its agent shouldn't merge that one. */
-function isInConflict({ conflicts, into, madeOn = into ?? "" }: LaneDiff): boolean {
+export function isInConflict({ conflicts, into, madeOn = into ?? "" }: LaneDiff): boolean {
   return conflicts.length > 0 && madeOn === into;
 }
 

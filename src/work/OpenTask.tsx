@@ -35,7 +35,7 @@ import { useAreChecksRunning } from "../laneControls/useRunningCheck.js";
 import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { overrideAcceptedTaskIds, overrideCauseOf } from "../lanes/ledger/overrides.js";
-import { mergeObstacles } from "../lanes/mergeObstacle.js";
+import { isInConflict, mergeObstacles } from "../lanes/mergeObstacle.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import {
   latestVerifyOnPin,
@@ -125,7 +125,9 @@ export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props)
       heldBecause: row.lane.held
         ? ops?.heldLanes.find((held) => held.taskId === taskId)?.reason
         : undefined,
-      hasConflict: acts.some((act) => act.name === "merge" && isMergeConflict(act.phase)),
+      hasConflict: onScreen
+        ? diff.value !== null && isInConflict(diff.value)
+        : acts.some((act) => act.name === "merge" && isMergeConflict(act.phase)),
     }),
   );
   const agents = ops?.agents ?? [];

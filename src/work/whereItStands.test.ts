@@ -17,15 +17,17 @@ const lane = (changes: Partial<LaneStanding> = {}): LaneStanding => ({
   ...changes,
 });
 
-/** What the operator reads, and the button for his next step. */
+/** What the operator reads, with the step that is now or so many later, and the button for his next one. */
 function told(
   stage: Stage,
   changes: Partial<TaskStanding> = {},
   more: Partial<StandingFacts> = {},
+  later = 0,
 ): string[] {
   const row = ledgerRowOf("TASK-1", { standing: standingAt(stage, changes) });
   const { stands, steps, button = "" } = whereItStands({ ...standingFactsOf(row), ...more });
-  return [stands, steps.find(({ state }) => state === "now")?.label ?? "", button];
+  const now = steps.findIndex(({ state }) => state === "now");
+  return [stands, steps[now + later]?.label ?? "", button];
 }
 
 const ended = (changes: Partial<RunRecord>) => ({ run: runRecord("r", { tail: "x", ...changes }) });
@@ -155,6 +157,13 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "Accepted with an override — its checks had not passed.",
     "Request changes: the agent merges the lines that both sides changed",
     "settle",
+  ],
+  [
+    "a return that conflicts, before its checks",
+    told("returned", { acts: ["checks"] }, { hasConflict: true }, 1),
+    "An agent says this is done — but nothing has been verified yet.",
+    "Request changes: the agent merges the lines that both sides changed",
+    "checks",
   ],
   [
     "work that was merged without an accept",

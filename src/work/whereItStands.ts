@@ -128,7 +128,7 @@ function accepted(facts: StandingFacts): Guidance {
   const hasFailed = facts.verify?.kind === "failed" && !facts.acceptedWithOverride;
   const said = hasFailed ? ACCEPTED_AND_FAILED : acceptedGuidance(facts);
   return facts.hasConflict
-    ? { ...said, steps: [...said.steps, ...CONFLICT_STEPS], button: "settle" }
+    ? { ...said, steps: [...said.steps, ...stepsFrom(SETTLE_IT)], button: "settle" }
     : { ...said, steps: [...said.steps, ...stepsFrom(MERGE_IT)], button: "merge" };
 }
 
@@ -182,9 +182,7 @@ function acceptedGuidance({ acceptedWithOverride, overrideCause }: StandingFacts
   };
 }
 
-const CONFLICT_STEPS = stepsFrom(
-  "Request changes: the agent merges the lines that both sides changed",
-);
+const SETTLE_IT = "Request changes: the agent merges the lines that both sides changed";
 
 const PARKED: Guidance = {
   stands: "This task is parked — nobody’s move.",
@@ -304,19 +302,21 @@ function returned(facts: StandingFacts): Guidance {
   const { verify, standing } = facts;
   const { said, why } = facts.isAcceptOutdated ? ACCEPTED_BEFORE : CLAIMED;
   const review = { why, action: "review", actionLabel: "Review what changed" } as const;
+  const last = facts.hasConflict ? SETTLE_IT : ACCEPT_IT;
   // Until they have ended, their last result advises nothing.
   if (verify?.kind === "running") {
-    const steps = stepsFrom("Its checks are running", ACCEPT_IT);
+    const steps = stepsFrom("Its checks are running", last);
     return { ...review, stands: `${said}, and its checks are running.`, steps, button: "checks" };
   }
   const obstacle = facts.obstacle && mergeObstacles[facts.obstacle];
   const next = obstacle?.next ?? standing.acts[0];
   const isPassed = verify?.kind === "passed" && next === "accept";
-  const steps = isPassed ? PASSED_STEPS : (RETURN_STEPS[next ?? "checks"] ?? []);
+  const stepsAt = { ...RETURN_STEPS, checks: stepsFrom("Run the checks", last) };
+  const steps = isPassed ? PASSED_STEPS : (stepsAt[next ?? "checks"] ?? []);
   return {
     ...review,
     stands: `${said}${obstacle?.said ?? whatChecksSay(verify)}.`,
-    steps: obstacle?.first ? stepsFrom(obstacle.first, "Run the checks", ACCEPT_IT) : steps,
+    steps: obstacle?.first ? stepsFrom(obstacle.first, "Run the checks", last) : steps,
     ...(next && { button: next }),
   };
 }
@@ -332,7 +332,6 @@ const ACCEPTED_BEFORE = {
 };
 
 const RETURN_STEPS: Readonly<Partial<Record<StandingAct, readonly Step[]>>> = {
-  checks: stepsFrom("Run the checks", ACCEPT_IT),
   accept: stepsFrom("Accept it with your reason on the record, or request changes"),
   requestChanges: stepsFrom(
     "Request changes",

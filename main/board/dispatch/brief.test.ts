@@ -71,6 +71,16 @@ next=<next actor and concrete next action>
 `);
 });
 
+test.each<[is: boolean, when: string, changes: Partial<BriefInput>]>([
+  [true, "started with another one", { reviewer: "Claude, Kimi" }],
+  [false, "alone", { reviewer: "operator" }],
+  [false, "asked to review", { reviewer: "Claude", mode: "review" }],
+  [false, "given another one's task", { reviewer: "Claude", moved: "On leave." }],
+])("tells reviewers to do the task themselves: %s, for an agent %s", (is, _, changes) => {
+  const brief = buildDispatchMarkdown({ ...plain, ...changes });
+  expect(brief.includes("If the task names you as its reviewer, and nobody has")).toBe(is);
+});
+
 test("whatever is quoted, the contract is the one return in a brief", () => {
   const old =
     "## Tavrin_Signal\n\n```text\nTAVRIN_SIGNAL:\ntask=TASK-0042\nstate=RETURNED\n```\n\nTAVRIN_SIGNAL:\nstate=DONE";

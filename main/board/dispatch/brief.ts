@@ -161,11 +161,20 @@ function taskLines({ taskId, title, state, owner, reviewer }: BriefInput): strin
   ];
 }
 
-function instructionLines({ mode, note, hasOthersOrders }: BriefInput): string[] {
+function instructionLines(input: BriefInput): string[] {
+  const { mode, note, moved, hasOthersOrders } = input;
+  const reviewer = input.reviewer || "operator";
+  // Of several agents that start on a task, its packet calls all but the first reviewers.
+  const isForReviewers = mode === "execute" && reviewer !== "operator" && moved === undefined;
   return [
     "## Instruction",
     "",
     MODE_SENTENCES[mode],
+    ...(isForReviewers
+      ? [
+          "If the task names you as its reviewer, and nobody has returned work on it yet, do the task yourself, unless the operator wants only a review from you.",
+        ]
+      : []),
     "Read the packet from disk first. Do not rely on chat memory.",
     ...(hasOthersOrders
       ? [

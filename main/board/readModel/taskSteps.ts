@@ -2,9 +2,10 @@ import path from "node:path";
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { safeAgentSlug } from "../../../common/board/lanes.js";
 import { isProgressNote, reportedState } from "../../../common/board/packet/returns.js";
+import { returnWords } from "../../../common/board/packet/returnWords.js";
 import type { TaskStep } from "../../../common/board/taskSteps.js";
 import { membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
-import { requireString } from "../../../common/lib/signalText.js";
+import { requireString, wordsOrAbsent } from "../../../common/lib/signalText.js";
 import { requireBoardPath } from "../../record/boardPathSafety.js";
 import { eventPathOf } from "../../record/headRecords.js";
 import { mayLookAt } from "../../record/ownOrders.js";
@@ -72,7 +73,7 @@ export function taskStepsOf(records: readonly BoardEventRecord[], taskId: string
         // Agents often write the same return in two places.
         const isTold = last?.kind === "return" && last.isUnfinished === isUnfinished;
         if (!isTold && (last || newest.size === 0)) {
-          const question = isUnfinished ? textOrAbsent(record.verdict) : undefined;
+          const question = isUnfinished ? returnWords(wordsOrAbsent(record.verdict)) : undefined;
           add({ kind: "return", at, agent: author, isUnfinished, question });
         }
         break;
