@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { makeActBoard, TASK } from "../../main/board/acts/testing/actBoard.js";
 import { readOpsSnapshot } from "../../main/board/readModel/readOpsSnapshot.js";
-import { saveDefaultRepoPath } from "../lib/workSettings.js";
+import { readDefaultRepoPath, saveDefaultRepoPath } from "../lib/workSettings.js";
 import { newProjectRecord } from "../project/newProject.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { attemptStart } from "./attemptStart.js";
@@ -40,6 +40,9 @@ test("sends a project's decisions and notes with each of its tasks, and no copie
   const { calls } = bridge.dispatchPacket.mock;
   expect(calls).toMatchObject([[whole], [whole], [{ taskId: "TASK-0051" }]]);
   expect(calls[2]?.[0]).not.toHaveProperty("note");
+
+  saveDefaultRepoPath("/page");
+  expect(readDefaultRepoPath({ boardFolderPath, taskId: TASK })).toBe("/shop");
 });
 
 test("says in the thread that the operator's texts were too long, once for each message", async () => {

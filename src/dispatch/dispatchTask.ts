@@ -6,6 +6,7 @@ import type {
 import type { TavrinBridge } from "../../common/bridge.js";
 import { errorMessageOf } from "../../common/lib/errorMessage.js";
 import { recordCanonSnapshot } from "../board/wendrelClient.js";
+import { rememberTaskRepository } from "../lib/workSettings.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
 import { projectsStore } from "../project/projectsStore.js";
 import { dispatchCanonFor, ownDecisions } from "./dispatchCanon.js";
@@ -32,7 +33,7 @@ export async function dispatchTask(
   const project =
     permit.project && (projectsStore.getState().get(permit.project.id) ?? permit.project);
   const canon = project && (await canonOf(project, request.taskId));
-  return await bridge.dispatchPacket({
+  const result = await bridge.dispatchPacket({
     ...(revision && { revision }),
     ...request,
     ...place,
@@ -43,6 +44,11 @@ export async function dispatchTask(
     ...(project && { ...wordsOf(project), wordsAt }),
     ...(canon && { continuityCanon: canon }),
   });
+  // No form has named the repository of a task that was made otherwise, and its copy can be gone one day.
+  if (place && "sandboxRepoPath" in place) {
+    rememberTaskRepository({ boardFolderPath, taskId: request.taskId }, place.sandboxRepoPath);
+  }
+  return result;
 }
 
 function wordsOf(project: ProjectRecord): Partial<DispatchRequest> {

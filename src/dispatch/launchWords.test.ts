@@ -1,7 +1,13 @@
 import { expect, test } from "vitest";
 import { newProjectRecord } from "../project/newProject.js";
 import type { ChatMessage } from "../project/projectRecord.js";
-import { launchNote, QUICK_ASKS, WORDS_MAX_CHARS, wordsToSend } from "./launchWords.js";
+import {
+  launchNote,
+  QUICK_ASKS,
+  titleOfNextTask,
+  WORDS_MAX_CHARS,
+  wordsToSend,
+} from "./launchWords.js";
 
 const made = newProjectRecord({ ask: "Sort\n  the list", workflow: "build" }, "1");
 const said = (body: string): ChatMessage => ({ id: body, role: "operator", label: "You", body });
@@ -24,6 +30,15 @@ test("sends all that the operator wrote and attached, but no questions for a rev
   expect(launchNote({ ...project, chat: [said("x".repeat(900))] })).toMatch(
     /^Project p-1: x{299}…$/,
   );
+});
+
+test("calls a project's next task after what the operator wrote last, without a key in it", () => {
+  const next = said("Next:\ngroups, with key sk-proj-abcdefghijklmnopqrstuvwx0123");
+  const title = (...chat: ChatMessage[]) =>
+    titleOfNextTask({ ...after(...chat), title: "Cards", taskId: "TASK-1" });
+  expect(title(said("First"), next, press)).toMatch(/^Cards — Next: groups, with key \[REDACTED/);
+  expect(title(said("x".repeat(200)))).toHaveLength(180);
+  expect([title(press), titleOfNextTask(after(next))]).toEqual(["Cards", made.title]);
 });
 
 test("cuts only the longest texts if all are too long together, and says what is missing", () => {

@@ -3,13 +3,19 @@
  * answer.
  */
 
+import { TITLE_MAX } from "../../common/board/packet/newTask.js";
+import { withoutSecrets } from "../../common/lib/redaction.js";
 import { projectNote } from "../lanes/projectOfTask.js";
-import { truncateWithEllipsis } from "../lib/shortTexts.js";
+import { clipOneLine, truncateWithEllipsis } from "../lib/shortTexts.js";
 import { operatorAsk } from "../project/mentionsProject.js";
 import type { ChatMessage, ProjectRecord } from "../project/projectRecord.js";
 import { needsSource } from "../project/projectSource.js";
+import { tasksOfProject } from "../project/tasksOfProject.js";
 
-type Project = Pick<ProjectRecord, "id" | "title" | "chat" | "source" | "workflow" | "taskId">;
+type Project = Pick<
+  ProjectRecord,
+  "id" | "title" | "chat" | "source" | "workflow" | "taskId" | "crewStatus"
+>;
 
 /** Questions for a hosted review, each sent with one press. They aren't meant for agents. */
 export const QUICK_ASKS: readonly string[] = [
@@ -27,6 +33,13 @@ export function addedMessages({ chat }: Pick<Project, "chat">): ChatMessage[] {
     .filter(({ role, pill }) => role === "operator" && !pill)
     .slice(1)
     .filter(({ body }) => body.trim() !== "" && !QUICK_ASKS.includes(body));
+}
+
+/** The title of the project's next task. A further one is called after what the operator wrote last. */
+export function titleOfNextTask(project: Project): string {
+  const last = tasksOfProject(project).length > 0 && addedMessages(project).at(-1);
+  if (!last) return project.title;
+  return clipOneLine(`${project.title} — ${withoutSecrets(last.body)}`, TITLE_MAX);
 }
 
 const ADDED = "Added by the operator since, oldest first:";
@@ -49,6 +62,7 @@ export function agentLoopObjective({ taskId: _, ...project }: Project): string {
     "- If you cannot act directly, return a concise checkpoint with what is missing.",
     "- When done, write a markdown report and return a fenced TAVRIN_SIGNAL with task, agent, state, verdict, report path, next action, and at.",
     "- Append that signal to the canonical packet when possible. If packet append is blocked, return it with the corvane_submit_return tool if you have it, or print the exact fenced TAVRIN_SIGNAL in your final output so it can be recorded from there. A signal left only in a markdown report is recorded as evidence, not as your return, and does not move the task's State.",
+    "- Put no report into the workspace unless the operator asks for a report: your return and your last message are enough.",
   ].join("\n");
 }
 

@@ -21,16 +21,22 @@ const project = (taskId: string, changes: Partial<ProjectRecord> = {}) =>
     ...changes,
   }) as ProjectRecord;
 
-test("lists the newest first, and shows a project's title for its task", () => {
+test("lists the newest first, each with its own title", () => {
   const packets = [
     packet("TASK-0001", { created: "2026-01-01" }),
     packet("TASK-0002", { mtimeMs: Date.parse("2026-02-02"), created: "no date" }),
     packet("TASK-0003", { title: " " }),
     packet("TASK-0004"),
   ];
-  const projects = [project("task-0001"), project("TASK-0004", { isDogfood: true })];
-  expect(recentTaskList(packets, projects, 4)).toEqual([
-    { taskId: "TASK-0001", title: "A project", projectId: "p-1", at: "2026-03-03T00:00:00.000Z" },
+  const projects = [
+    project("task-0001"),
+    project("TASK-0004", { isDogfood: true }),
+    project("TASK-0005", { id: "p-2" }),
+  ];
+  const at = "2026-03-03T00:00:00.000Z";
+  expect(recentTaskList(packets, projects, 5)).toEqual([
+    { taskId: "TASK-0005", title: "A project", projectId: "p-2", at },
+    { taskId: "TASK-0001", title: "TASK-0001's title", projectId: "p-1", at },
     { taskId: "TASK-0002", title: "TASK-0002's title", at: "2026-02-02T00:00:00.000Z" },
     { taskId: "TASK-0004", title: "TASK-0004's title" },
     { taskId: "TASK-0003", title: "TASK-0003" },

@@ -12,7 +12,7 @@ export interface RecentTask {
 
 const SHOWN = 8;
 
-/** The board's tasks, newest first. If a project works on a task, the project's title is shown. */
+/** The board's tasks, newest first. Without its file, a task has the title of its project. */
 export function recentTaskList(
   packets: readonly PacketRecord[],
   projects: readonly ProjectRecord[],
@@ -33,7 +33,7 @@ export function recentTaskList(
       const task = tasks.get(taskId);
       tasks.set(taskId, {
         taskId: task?.taskId ?? taskId,
-        title: project.title.trim() || task?.title || taskId,
+        title: task?.title ?? (project.title.trim() || taskId),
         projectId: project.id,
         at: latest([task?.at, projectAt]),
       });

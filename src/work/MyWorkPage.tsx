@@ -32,8 +32,7 @@ import { WorkTally } from "./WorkTally.js";
 import "./myWork.css";
 
 interface Selection {
-  jobId: string;
-  taskId: string | undefined;
+  taskId: string;
   title: string;
   openedAt: number;
   /** Identifies one opening of the drawer. Each time it opens, the focus moves into it. */
@@ -69,30 +68,26 @@ export function MyWorkPage() {
   useErrorShownEvent("record", "governance_read_failed", opsError !== null);
 
   const openCard = useCallback(
-    ({ jobId, taskId, projectId, title }: JobCard, anew = false) => {
-      if (!taskId && projectId) {
+    ({ taskId, projectId, title }: JobCard, anew = false) => {
+      if (!taskId) {
         goTo(`/project/${projectId}`);
         return;
       }
       const isByMouse = pressedByMouse();
       setSelection((before) => {
         // Clicking the selected row again closes its drawer.
-        if (before?.jobId === jobId && !anew) return null;
+        if (before?.taskId === taskId && !anew) return null;
         const openedAt = Date.now();
         // By keyboard, he goes on through the list.
         const opening = before && !anew && !isByMouse ? before.opening : openedAt;
-        return { jobId, taskId, title, openedAt, opening };
+        return { taskId, title, openedAt, opening };
       });
     },
     [goTo],
   );
   const focusNote = useFocusedCard(cards, (card) => openCard(card, true));
 
-  const selected =
-    cards.find(({ jobId }) => jobId === selection?.jobId) ??
-    // The task has got a project meanwhile.
-    cards.find(({ taskId }) => taskId && taskId === selection?.taskId);
-  // Not the card's, since that of a project moves on to another task when that one comes first.
+  const selected = selection && cards.find(({ taskId }) => taskId === selection.taskId);
   const row = rows.get(selection?.taskId ?? "");
   useWindowTitle(row?.taskId);
 
@@ -107,7 +102,8 @@ export function MyWorkPage() {
   };
   const rowOf = (card: JobCard) => (
     <JobRow
-      key={card.jobId}
+      // A project's card can stand for another of its tasks later.
+      key={card.taskId ?? card.jobId}
       card={card}
       copy={copies.get(card.taskId ?? "")}
       now={now}
@@ -174,7 +170,7 @@ export function MyWorkPage() {
           onOpenTask={openTask}
         />
       )}
-      {selection?.taskId && !row && (view === "list" || view === "empty") && (
+      {selection && !row && (view === "list" || view === "empty") && (
         <GoneTask
           taskId={selection.taskId}
           title={selection.title}

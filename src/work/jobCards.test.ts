@@ -76,7 +76,7 @@ test("says what each agent waits for, and marks what only an agent says", () => 
   expect(cardOf({ standing: standingAt("working", { lanes }) }).waits).toBe("codex: to review");
 });
 
-test("shows a project by its most informative task, and other tasks on their own", () => {
+test("shows each task once, and a project by its most informative one", () => {
   const crew = (...taskIds: string[]) =>
     taskIds.map((taskId) => ({ id: taskId, status: "sent" as const, taskId }));
   const returned = (id: string, day: number) =>
@@ -90,17 +90,16 @@ test("shows a project by its most informative task, and other tasks on their own
   const begun = { id: "kimi", status: "selected" as const, lastEventAt: "2026-03-02" };
   const projects = [
     { id: "p-1", title: "Shop", crewStatus: crew("task-1", "task-2") },
-    { id: "p-2", title: "", crewStatus: crew("TASK-1") },
-    { id: "relaunched", title: "Again", taskId: "TASK-1", crewStatus: crew("TASK-4") },
+    { id: "relaunched", title: "Again", crewStatus: crew("TASK-4") },
     { id: "p-4", title: "New", agents: ["kimi"], crewStatus: [begun] },
     { id: "deleted", title: "Its file is gone", taskId: "TASK-8", crewStatus: crew("TASK-9") },
   ];
   expect(buildJobCards(projects, rows)).toMatchObject([
-    { jobId: "p-1", title: "Shop", taskId: "TASK-2", state: "working" },
-    { jobId: "p-2", title: "Title of TASK-1", taskId: "TASK-1", state: "needs-you" },
-    { jobId: "relaunched", taskId: "TASK-4", state: "needs-you" },
     { jobId: "p-4", state: "needs-you", agents: ["kimi"], lastEventAt: "2026-03-02" },
+    { jobId: "TASK-1", projectId: "p-1", title: "Title of TASK-1", state: "needs-you" },
+    { jobId: "p-1", projectId: "p-1", title: "Title of TASK-2", taskId: "TASK-2" },
     { jobId: "TASK-3", taskId: "TASK-3" },
+    { jobId: "relaunched", taskId: "TASK-4", state: "needs-you" },
   ]);
 });
 

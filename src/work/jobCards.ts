@@ -1,6 +1,5 @@
-/** The cards of My work: one for each project, and one for each task outside of any project. */
+/** The cards of My work: one for each task, and one for each project that has none yet. */
 import { isParkedState } from "../../common/board/packet/states.js";
-import { addTo } from "../../common/lib/groups.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import type { MarkState } from "../components/ui/Mark.js";
 import type { Tone } from "../components/ui/tone.js";
@@ -30,7 +29,7 @@ export function jobStateDefinition(state: JobCardState): string | undefined {
 }
 
 export interface JobCard {
-  /** The id of the project, or of the task. */
+  /** The id of the project that the card stands for, or else of the task. */
   jobId: string;
   title: string;
   state: JobCardState;
@@ -40,6 +39,7 @@ export interface JobCard {
   costTokens: number | null;
   /** There is nothing to measure yet. */
   hasNeverRun?: true;
+  /** The project to which the task belongs. */
   projectId?: string;
   /** The task that the card opens. */
   taskId?: string;
@@ -85,24 +85,21 @@ export function jobCardFromLedgerRow(row: LedgerRow): JobCard {
 type Project = Pick<ProjectRecord, "id" | "title" | "taskId" | "agents" | "crewStatus">;
 
 export function buildJobCards(projects: readonly Project[], rows: readonly LedgerRow[]): JobCard[] {
-  const claimed = new Set(projects.flatMap(tasksOfProject));
-  const cardsByTask = new Map<string, JobCard[]>();
-  const others: JobCard[] = [];
-  for (const card of rows.map(jobCardFromLedgerRow)) {
-    const taskId = card.jobId.toUpperCase();
-    if (claimed.has(taskId)) addTo(cardsByTask, taskId, card);
-    else others.push(card);
+  const cards = new Map(rows.map((row) => [row.taskId.toUpperCase(), jobCardFromLedgerRow(row)]));
+  const withoutTask: JobCard[] = [];
+  for (const project of projects) {
+    const taskIds = tasksOfProject(project);
+    if (taskIds.length === 0) withoutTask.push(cardWithoutTask(project));
+    // Without a file on the board, a task waits for nobody.
+    const own = taskIds.flatMap((taskId) => cards.get(taskId) ?? []);
+    const lead = leadCard(own);
+    const { id: projectId } = project;
+    for (const card of own) {
+      const ofProject = card === lead ? { jobId: projectId, projectId } : {};
+      cards.set((card.taskId ?? "").toUpperCase(), { projectId, ...card, ...ofProject });
+    }
   }
-  return [
-    ...projects.flatMap((project) => {
-      const taskIds = tasksOfProject(project);
-      if (taskIds.length === 0) return cardWithoutTask(project);
-      const lead = leadCard(taskIds.flatMap((taskId) => cardsByTask.get(taskId) ?? []));
-      // Without a file on the board, a task waits for nobody.
-      return lead ? cardOfLead(project, lead) : [];
-    }),
-    ...others,
-  ];
+  return [...withoutTask, ...cards.values()];
 }
 
 /** The most informative task of a project, and of several the one with the newest entry. */
@@ -117,10 +114,6 @@ function leadCard(cards: readonly JobCard[]): JobCard | undefined {
     inState("accepted-override") ??
     newestFirst[0]
   );
-}
-
-function cardOfLead({ id, title }: Project, lead: JobCard): JobCard {
-  return { ...lead, jobId: id, projectId: id, title: title || lead.title };
 }
 
 function cardWithoutTask({ id, title, agents = [], crewStatus = [] }: Project): JobCard {

@@ -1,7 +1,7 @@
 import { taskIdOfFilename } from "../../../common/board/packet/packet.js";
 import { agentDisplayName } from "../../agents/agentNames.js";
 import { dispatchTask } from "../../dispatch/dispatchTask.js";
-import { agentLoopObjective } from "../../dispatch/launchWords.js";
+import { agentLoopObjective, titleOfNextTask } from "../../dispatch/launchWords.js";
 import { plainErrorText } from "../../lib/errorTexts.js";
 import { reviewerText } from "../../project/crew.js";
 import { dispatchModeFor } from "../../project/projectSource.js";
@@ -89,7 +89,7 @@ async function makePacket({
   const { others = [], ...lists } = terms ?? {};
   const { filePath, filename, hash } = await bridge.createTask({
     folderPath: boardFolderPath,
-    title: project.title,
+    title: titleOfNextTask(project),
     objective: [
       agentLoopObjective(project),
       // The next packet reads them from this section again.
