@@ -198,6 +198,17 @@ it("shows work to which an agent moved the operator's branch, also with a confli
   expect(files.map((file) => file.path)).toEqual(["a.txt", "B.txt"]);
 });
 
+it("shows only what a merge would bring once the branch has the earlier work, also with a conflict", async () => {
+  copy.commit({ "B.txt": "theirs\n", "c.txt": "new\n" });
+  shop.git("merge", "--quiet", "--squash", "cv/codex/TASK-1");
+  shop.commit({ "a.txt": "mine\n" });
+  const onto = shop.git("rev-parse", "HEAD");
+  copy.commit({ "a.txt": "theirs\n" });
+  const { files, ...shown } = await diff();
+  expect(shown).toMatchObject({ conflicts: ["a.txt"], base: onto });
+  expect(files.map((file) => file.path)).toEqual(["a.txt"]);
+});
+
 it("names what a merge would leave out, because the operator has undone it once", async () => {
   const origin = { commit: shop.git("rev-parse", "HEAD"), checkout: null };
   const look = () => computeLaneDiff({ workspacePath: copy.top }, origin);

@@ -107,6 +107,8 @@ async function shownChanges(view: CopyView, merge: MergePreview) {
     return { ...merge, base: onto };
   }
   const changes = await changesBetween(view, shared, view.commit);
+  // The branch already has some of it, for example after a squash on a server.
+  if (merge.changes.length < changes.length) return { ...merge, base: onto };
   return { base: shared, before: shared, after: view.commit, changes };
 }
 
