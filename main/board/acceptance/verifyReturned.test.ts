@@ -151,10 +151,13 @@ test("checks that the operator changes during a task count after its agent's nex
     return await resolveChainAcceptGate(request.boardFolderPath, TASK);
   };
   change(shop, 600);
-  const { inboxPath } = await dispatch({ mode: "continue" });
-  expect(readFileSync(inboxPath, "utf8")).toContain(
-    "`main` has got or changed `.corvane/verify.json` since this branch began. Merge `main`",
-  );
+  for (const isCopyGone of [false, true]) {
+    if (isCopyGone) shop.git("worktree", "remove", copy.top);
+    const { inboxPath } = await dispatch({ mode: "continue" });
+    expect(readFileSync(inboxPath, "utf8")).toContain(
+      "`main` has got or changed `.corvane/verify.json` since this branch began. Merge `main`",
+    );
+  }
   copy.git("merge", "--quiet", "--no-edit", "main");
   expect(await gate()).toMatchObject({ green: true });
 

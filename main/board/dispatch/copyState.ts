@@ -74,13 +74,16 @@ export async function stateOfCopy(
   return { briefed, ...toldToOperator(briefed, inner, hookFailure, operatorsInstall) };
 }
 
-/** A copy as its agent left it. Null if it is new, or git couldn't name its commit. */
+/**
+ * A copy as its agent left it, also if it was removed and made again from its branch. Null if the branch
+ * is new, or git couldn't name its commit.
+ */
 async function earlierWork(
-  { workspace, created }: PreparedWorkspace,
+  { workspace, madeFrom }: PreparedWorkspace,
   { sandboxHeadCommit: commit }: DispatchPin,
   { boardFolderPath, taskId }: AskedDispatch,
 ): Promise<CopyAtCommit | null> {
-  if (created || commit === null) return null;
+  if (madeFrom !== undefined || commit === null) return null;
   const walk = await walkWithSecondLook(eventPathOf(boardFolderPath)).catch(() => undefined);
   const origin = laneOriginIn(walk?.chained ?? [], taskId, workspace);
   return { folder: workspace, commit, origin };
