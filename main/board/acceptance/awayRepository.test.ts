@@ -1,3 +1,4 @@
+import { execSync } from "node:child_process";
 import { renameSync } from "node:fs";
 import { mkdtemp } from "node:fs/promises";
 import path from "node:path";
@@ -56,12 +57,16 @@ test("accepted work waits for its merge while its repository is away, and git is
   expect(await accepted()).toEqual({ ...before, fate: { kind: "merged" } });
 });
 
-test("no checks are recorded for a copy that isn't there", async () => {
-  const { request, records, packet, takeAway } = await checkedWork();
+test("no checks are recorded for a copy that isn't there, until the told command brings it back", async () => {
+  const { request, records, packet, shop } = await checkedWork();
   const before = [await records(), await packet()];
-  takeAway();
+  const copy = request.workspacePath;
+  shop.git("worktree", "remove", copy);
+  const command = `git worktree add "${copy}" cv/claude/${request.taskId}`;
   await expect(verifyReturnedPacket(request)).rejects.toThrow(
-    `No checks ran, because the copy isn't at ${request.workspacePath} any more.`,
+    `No checks ran, because the copy isn't at ${copy} any more. “${command}”, run in its repository, brings it back.`,
   );
   expect([await records(), await packet()]).toEqual(before);
+  execSync(command, { cwd: shop.top, stdio: "ignore" });
+  expect(await verifyReturnedPacket(request)).toMatchObject({ allPassed: true });
 });

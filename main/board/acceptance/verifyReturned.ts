@@ -3,7 +3,10 @@ import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import type { ExamPinGrade, PacketVerification } from "../../../common/board/packetVerification.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
+import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
 import { requireString } from "../../../common/lib/signalText.js";
+import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
+import { quotedForShell } from "../../../common/repository/toldCommand.js";
 import type { PolicyOutcome } from "../../../common/verify/scopePolicy.js";
 import type { CheckKind, CheckResult, VerifyOutcome } from "../../../common/verify/verification.js";
 import { NOT_LOADED } from "../../../common/verify/verifyPass.js";
@@ -28,6 +31,7 @@ import {
   type VerifyOptions,
   verifyWorkspace,
 } from "../../verify/verifyWorkspace.js";
+import { dispatchesByTask } from "../lanes/dispatchRecord.js";
 import { newRecordId } from "../lanes/fields.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
@@ -92,7 +96,8 @@ async function verifyCopy(
   const { boardFolderPath, taskId } = target;
   const eventPath = eventPathOf(boardFolderPath);
   if (!(await pathPresent(workspacePath))) {
-    throw new Error(`No checks ran, because the copy isn't at ${workspacePath} any more.`);
+    const help = await howToBringBack(eventPath, taskId, workspacePath);
+    throw new Error(`No checks ran, because the copy isn't at ${workspacePath} any more.${help}`);
   }
   // Puts waiting returns on the record first. The return that is being checked must not come after
   // its check.
@@ -153,6 +158,17 @@ async function verifyCopy(
     landed.warning,
     releaseWarning,
   );
+}
+
+/** Git keeps the branch of a copy that was removed. Empty if the record doesn't name it. */
+async function howToBringBack(eventPath: string, taskId: string, copy: string): Promise<string> {
+  const walk = await walkWithSecondLook(eventPath).catch(() => undefined);
+  const pins = dispatchesByTask(walk?.chained ?? []).get(taskId)?.map(({ pin }) => membersOf(pin));
+  const pin = pins?.findLast(({ sandboxWorkspace }) => sandboxWorkspace === copy);
+  const branch = textOrEmpty(pin?.sandboxBranch);
+  const place = quotedForShell(copy);
+  if (place === null || !isPlainInShell(branch)) return "";
+  return ` “git worktree add ${place} ${branch}”, run in its repository, brings it back.`;
 }
 
 /**
