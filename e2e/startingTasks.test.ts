@@ -61,6 +61,7 @@ test("asks before each step of a start, and does nothing after a no", async () =
   };
   await openOnBoard(app, board, { stored });
   const decline = async () => {
+    await page.getByRole("alertdialog").getByText("TASK-0001 · Sort the list").waitFor();
     await press(page, "Decline");
     await page.getByText(/you declined the ask-first boundary/).waitFor();
   };

@@ -5,6 +5,7 @@ import { type BoardState, isBoardRead, presentRecord } from "../board/boardState
 import type { PacketRecord } from "../board/packetRecord.js";
 import { useBoard } from "../board/useBoard.js";
 import { nonHumanAgents } from "../dispatch/agentModes.js";
+import { resumableRuns } from "../laneControls/acts/resumeRun.js";
 import { LaneOperatorControls } from "../laneControls/LaneOperatorControls.js";
 import { overrideAcceptedTaskIds } from "../lanes/ledger/overrides.js";
 import { standingOnBoard } from "../lanes/standingOnBoard.js";
@@ -73,23 +74,23 @@ export function AgentRunsPage() {
     };
   }, [opsSnapshot, packetsById, boardRuns]);
 
-  const taskControls = (packet: PacketRecord) => (
-    <LaneOperatorControls
-      key={packet.id}
-      ops={presentRecord(board)}
-      boardFolderPath={folderPath}
-      taskId={packet.id}
-      packetPath={packet.filePath}
-      verifyDisabled={runs.boardRuns.some(
-        ({ taskId, status }) => taskId === packet.id && isLiveStatus(status),
-      )}
-      standing={standingOnBoard({
-        ...{ ops: opsSnapshot, taskId: packet.id, state: packet.state },
-        runs: runs.boardRuns,
-      })}
-      onRefresh={refreshAll}
-    />
-  );
+  const taskControls = ({ id: taskId, filePath, state }: PacketRecord) => {
+    const task = { ops: opsSnapshot, taskId, runs: runs.observed ? boardRuns : null };
+    const standing = standingOnBoard({ ...task, state });
+    return (
+      <LaneOperatorControls
+        key={taskId}
+        ops={presentRecord(board)}
+        boardFolderPath={folderPath}
+        taskId={taskId}
+        packetPath={filePath}
+        verifyDisabled={boardRuns.some((run) => run.taskId === taskId && isLiveStatus(run.status))}
+        standing={standing}
+        resumeRuns={resumableRuns({ ...task, standing })}
+        onRefresh={refreshAll}
+      />
+    );
+  };
 
   return (
     <AgentWorkspace

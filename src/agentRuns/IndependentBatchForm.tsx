@@ -78,6 +78,9 @@ export const IndependentBatchForm = memo(function IndependentBatchForm({
           Tasks with dependencies need individual review first. This batch does not release
           dependent tasks, retry failures, or accept agent output automatically.
         </p>
+        <p className="hint">
+          The first task that doesn’t start ends the batch, also if you declined it.
+        </p>
         <RepositoryPicker disabled={batch.isRunning || batch.isStarted} />
         {batch.isStarted ? (
           <ul className="batch-tasks">

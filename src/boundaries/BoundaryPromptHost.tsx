@@ -1,6 +1,7 @@
 import { Button } from "../components/ui/Button.js";
 import { Dialog } from "../components/ui/Dialog.js";
 import { useQuestions } from "../lib/questions.js";
+import { clipOneLine } from "../lib/shortTexts.js";
 import {
   type BoundaryConfirmRequest,
   boundaryUnreadableText,
@@ -15,6 +16,9 @@ export function BoundaryPromptHost() {
   const { number, request, answer } = question;
   return <BoundaryConfirmDialog key={number} request={request} onDecide={answer} />;
 }
+
+/** A longer title would push the question away. */
+const TASK_MAX = 120;
 
 interface Props {
   request: BoundaryConfirmRequest;
@@ -39,6 +43,11 @@ function BoundaryConfirmDialog({ request, onDecide }: Props) {
         </>
       }
     >
+      {request.task && (
+        <p>
+          <b>{clipOneLine(request.task, TASK_MAX)}</b>
+        </p>
+      )}
       <p>{body}</p>
       {request.variant === "ask-first" && !request.projectLabel && (
         <p>Your rules for all projects do apply.</p>

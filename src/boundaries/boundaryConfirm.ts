@@ -56,6 +56,8 @@ export type BoundaryConfirmRequest = {
   kind: ActionKind;
   laneLabel: string;
   agentLabel: string | null;
+  /** The id and title of the task, if it is about one. */
+  task?: string | undefined;
   /** Additional information from the caller. */
   advisory: string | null;
 } & (
@@ -99,13 +101,14 @@ export async function confirmUnreadableBoundary(
   kind: ActionKind,
   agentLabel: string | null,
   error: string,
-  advisory: string | null = null,
+  { task, advisory = null }: Partial<Pick<BoundaryConfirmRequest, "task" | "advisory">> = {},
 ): Promise<BoundaryDecision> {
   const isApproved = await askBoundaryConfirm({
     variant: "unreadable",
     kind,
     laneLabel: ACTION_LABELS[kind],
     agentLabel,
+    task,
     error,
     advisory,
   });

@@ -28,6 +28,8 @@ interface BoundaryRequest {
   /** The agent's id. */
   agent?: string | undefined;
   agentLabel?: string | undefined;
+  /** The task's id and title. */
+  task?: string | undefined;
   /** Without a project, only rules for all projects apply. */
   projectId?: string | null;
   projectLabel?: string | null;
@@ -37,13 +39,13 @@ interface BoundaryRequest {
 
 /** Checks one action against the operator's rules, and asks him if they say so. Never rejects. */
 export async function checkBoundary(request: BoundaryRequest): Promise<BoundaryDecision> {
-  const { kind, projectLabel = null } = request;
+  const { kind, task, projectLabel = null } = request;
   const agent = request.agent ?? agentIdFromLabel(request.agentLabel ?? "");
   const agentLabel = request.agentLabel ?? (agent === null ? null : agentDisplayName(agent));
   const stored = readBoundaryRules();
   if (stored.state === "absent") return { allowed: true };
   if (stored.state === "unreadable") {
-    return await confirmUnreadableBoundary(kind, agentLabel, stored.error);
+    return await confirmUnreadableBoundary(kind, agentLabel, stored.error, { task });
   }
 
   const { verb, matchedRule: rule } = strictestRule(stored.rules, request, agent);
@@ -54,7 +56,7 @@ export async function checkBoundary(request: BoundaryRequest): Promise<BoundaryD
   }
   const ruleText = `ask-first — ${describeRuleScope(rule)}`;
   const laneLabel = ACTION_LABELS[kind];
-  const question = { kind, laneLabel, agentLabel, projectLabel, ruleText, advisory: null };
+  const question = { kind, laneLabel, agentLabel, task, projectLabel, ruleText, advisory: null };
   if (await askBoundaryConfirm({ variant: "ask-first", ...question })) {
     return { allowed: true, consent: { rule, ruleText, approvedAt: new Date().toISOString() } };
   }

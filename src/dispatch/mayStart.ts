@@ -111,11 +111,13 @@ export async function mayStart<Step extends StartStep>(
   const answer = await factsOfStart(bridge, await readBoard(bridge, question), question);
   if (!answer.ok) return answer;
   const { facts } = answer;
+  const packet = boardClient.getState().packetsById.get(question.taskId ?? "");
+  const task = packet && `${packet.id} · ${packet.title}`;
   // Asked last, so that the operator isn't asked about a start that fails anyway.
   for (const step of question.steps) {
     if (step === "run" && !facts.canRun) continue;
     const { agentId: agent, agentName: agentLabel } = facts;
-    const decision = await checkBoundary({ kind: BOUNDARY_OF[step], agent, agentLabel });
+    const decision = await checkBoundary({ kind: BOUNDARY_OF[step], agent, agentLabel, task });
     if (!decision.allowed) return noStart(decision.message);
     if (decision.proceededUnreadable) break;
   }
