@@ -86,14 +86,16 @@ test("a task starts in the repository that its form named, whatever the next one
   await sheet.getByLabel("Task title").fill("Sort the list");
   await sheet.getByLabel("Objective").fill("Sort it.");
   await sheet.getByRole("button", { name: "Create task", disabled: false }).click();
-  await sheet.waitFor({ state: "detached" });
+  // It would open above the next form.
+  const drawer = page.getByTestId("task-drawer");
+  await drawer.waitFor();
   await openTaskForm(page);
   await sheet.getByRole("button", { name: "Change" }).click();
   await pickRepository(app, next.top);
   await sheet.getByText("Repository · next").waitFor();
   await sheet.getByRole("button", { name: "Cancel" }).click();
 
-  await page.getByTestId("task-drawer").getByText("Repository · shop").waitFor();
+  await drawer.getByText("Repository · shop").waitFor();
   await press(page, /^Start this task/);
   await page.getByText(/^Started — /).waitFor();
   expect(await readdir(`${repository.top}-worktrees`)).toEqual(["codex-TASK-0001"]);

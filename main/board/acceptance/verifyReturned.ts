@@ -163,8 +163,9 @@ async function verifyCopy(
 /** Git keeps the branch of a copy that was removed. Empty if the record doesn't name it. */
 async function howToBringBack(eventPath: string, taskId: string, copy: string): Promise<string> {
   const walk = await walkWithSecondLook(eventPath).catch(() => undefined);
-  const pins = dispatchesByTask(walk?.chained ?? []).get(taskId)?.map(({ pin }) => membersOf(pin));
-  const pin = pins?.findLast(({ sandboxWorkspace }) => sandboxWorkspace === copy);
+  const dispatches = dispatchesByTask(walk?.chained ?? []).get(taskId) ?? [];
+  const pins = dispatches.map(({ pin }) => membersOf(pin));
+  const pin = pins.findLast(({ sandboxWorkspace }) => sandboxWorkspace === copy);
   const branch = textOrEmpty(pin?.sandboxBranch);
   const place = quotedForShell(copy);
   if (place === null || !isPlainInShell(branch)) return "";
