@@ -86,7 +86,8 @@ export function AgentRunsPage() {
         packetPath={filePath}
         verifyDisabled={boardRuns.some((run) => run.taskId === taskId && isLiveStatus(run.status))}
         standing={standing}
-        resumeRuns={resumableRuns({ ...task, standing })}
+        // A run that has ended can be repeated in its own panel.
+        resumeRuns={resumableRuns({ ...task, standing }).filter(({ last }) => !last)}
         onRefresh={refreshAll}
       />
     );
