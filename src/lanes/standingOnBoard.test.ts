@@ -55,7 +55,7 @@ vi.mock("../../main/merging/laneHistory.js", () => ({ isNothingToMerge: async ()
 vi.mock("../../main/merging/movedBranch.js", () => ({ commitBeforeMove: async () => null }));
 vi.mock("../../main/repository/git/currentBranch.js", async () => (await played()).currentBranch);
 vi.mock("../../main/repository/git/worktrees.js", async () => (await played()).worktrees);
-vi.mock("../../main/board/returns/scopeNote.js", () => ({ scopeNoteOf: async () => undefined }));
+vi.mock("../../main/board/returns/scopeNote.js", async () => (await played()).scopeNote);
 
 const TASK = "TASK-0001";
 const FIRST = "claude";

@@ -142,6 +142,14 @@ export const copyContent = {
     copyAt(folder).isClean ? [] : [{ code: "??", name: "notes.txt", source: null }],
 };
 
+export const scopeNote = {
+  scopeNoteOf: async (_board: string, _: unknown, { signal }: { signal: { agent: string } }) => {
+    const copy = [...copies].find(([folder]) => path.basename(folder).startsWith(signal.agent));
+    const count = copy && !hasCommit(main, copy[1].commit) ? 1 : 0;
+    return copy && `observed ${count} changed file(s) — packet declares no scope`;
+  },
+};
+
 export const readyBranch = { readyBranch: async () => "main" };
 
 export const laneMerge = {
