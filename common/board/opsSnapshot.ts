@@ -262,6 +262,13 @@ export interface AcceptedTask {
   onto?: string;
   /** That branch had all that the accepted commit holds. */
   bringsNothing?: true;
+  /**
+   * The agent had changed nothing, so the operator accepted only what it said, such as a review. The
+   * work of others still waits for his verdict.
+   */
+  choosesNothing?: true;
+  /** The newest merge of any work on the task. What others had returned until then was passed over. */
+  mergedAt?: number | undefined;
   /** The accept of an earlier version. Only the last check tells what it was about. */
   isEarlier?: true;
   /** If the accept has ended: the record of its agent's newer work. */

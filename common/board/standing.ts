@@ -175,10 +175,7 @@ interface LaneFacts extends Pick<LaneAssignment, "agent" | "laneId" | "assignedA
   returned: StateRead | undefined;
   /** What it returned after the operator had accepted work on the task, or merged this one. */
   lateReturn: LateReturn | undefined;
-  /**
-   * Its agent got the task after that, or has returned something since. Or the accept was about a
-   * return without changes, which chose nothing.
-   */
+  /** Its agent got the task after that, or has returned something since. Or the accept chose nothing. */
   goesOnAfterAccept: boolean;
   isSentBack: boolean;
   isAcceptOutdated: boolean;
@@ -247,12 +244,9 @@ function sortByTask(record: StandingRecord): FactsOfTask {
     const settledAt = Math.max(accept?.chainPosition ?? Infinity, mergedAt);
     const position = Math.max(givenAt, returnedAt);
     const isOpen = isGiven && returnedAt > answeredAt;
-    const acceptedReturn = returns.get(laneControlId(taskId, accept?.agent ?? ""));
-    // He accepted only what another agent had said, such as its review.
     const isStillToJudge =
-      isOpen &&
-      accept?.bringsNothing === true &&
-      sawChanges(acceptedReturn?.scopeNote) === false &&
+      accept?.choosesNothing === true &&
+      position > (accept.mergedAt ?? 0) &&
       sawChanges(said?.scopeNote) === true;
     return {
       ...{ agent, laneId, assignedAt, lastReturn, position },

@@ -86,8 +86,10 @@ export function AgentRunsPage() {
         packetPath={filePath}
         verifyDisabled={boardRuns.some((run) => run.taskId === taskId && isLiveStatus(run.status))}
         standing={standing}
-        // A run that has ended can be repeated in its own panel.
-        resumeRuns={resumableRuns({ ...task, standing }).filter(({ last }) => !last)}
+        // A run that brought nothing back can be repeated in its own panel.
+        resumeRuns={resumableRuns({ ...task, standing }).filter(
+          ({ last }) => !last || last.returnLane,
+        )}
         onRefresh={refreshAll}
       />
     );

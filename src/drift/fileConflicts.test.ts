@@ -126,9 +126,12 @@ it("names no pair where one task was started after the other's work was merged",
   expect([left(before, after), left(before, before)]).toEqual([0, 1]);
 });
 
+const review = { ...taken("claude"), choosesNothing: true } as const;
+
 it.each<[string, Parameters<typeof withoutUnchosen>[1], number]>([
   ["its agent's work", { ...nothing, acceptedTasks: [taken("codex")] }, 1],
   ["another agent's work", { ...nothing, acceptedTasks: [taken("claude")] }, 0],
+  ["another agent's review", { ...nothing, acceptedTasks: [review] }, 1],
   ["no agent's work, but gave it away", { ...nothing, formerAssignees: [givenAway] }, 0],
 ])("the operator took %s", (_, record, left) => {
   const conflicts = detectFileConflicts([returned(1), returned(2)]);

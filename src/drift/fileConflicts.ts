@@ -341,8 +341,8 @@ export function withoutUnchosen(
     formerAssignees.map(({ taskId, formerAgent }) => laneOf(taskId, formerAgent)),
   );
   const chosen = new Map(
-    acceptedTasks.flatMap(({ taskId, agent, byChecks }) =>
-      agent === undefined || byChecks ? [] : [[taskId, laneOf(taskId, agent)]],
+    acceptedTasks.flatMap(({ taskId, agent, byChecks, choosesNothing }) =>
+      agent === undefined || byChecks || choosesNothing ? [] : [[taskId, laneOf(taskId, agent)]],
     ),
   );
   const isUnchosen = ({ taskId, agent }: ConflictSide) => {

@@ -8,7 +8,7 @@ import { readStored, writeStored } from "./storedValues.js";
 /** Settings about the operator's work that the page stores. */
 
 const API_MODE_KEY = "corvane.apiMode";
-/** Holds the repository of each task for which its form named one, or the operator chose one. */
+/** Holds the repository that each task's form named, the operator chose, or it was last started in. */
 const TASK_REPOSITORIES_KEY = "corvane.taskRepositories";
 
 /** Without a task, the default repository counts. */

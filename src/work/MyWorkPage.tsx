@@ -103,14 +103,14 @@ export function MyWorkPage() {
   const rowOf = (card: JobCard) => (
     <JobRow
       // A project's card can stand for another of its tasks later.
-      key={card.taskId ?? card.jobId}
+      key={card.packetPath ?? card.jobId}
       card={card}
       copy={copies.get(card.taskId ?? "")}
       now={now}
       selected={card === selected}
       withState={order === "newest"}
-      isParking={parking.busyJobId === card.jobId}
-      problem={parking.problems.get(card.jobId)}
+      isParking={parking.busyTaskId === card.taskId}
+      problem={parking.problems.get(card.taskId ?? "")}
       onOpen={openCard}
       onPark={parkCard}
     />

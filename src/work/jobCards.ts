@@ -1,5 +1,6 @@
 /** The cards of My work: one for each task, and one for each project that has none yet. */
 import { isParkedState } from "../../common/board/packet/states.js";
+import { addTo } from "../../common/lib/groups.js";
 import { acceptedLabel, acceptedOverrideLabel } from "../board/stateLabels.js";
 import type { MarkState } from "../components/ui/Mark.js";
 import type { Tone } from "../components/ui/tone.js";
@@ -85,21 +86,21 @@ export function jobCardFromLedgerRow(row: LedgerRow): JobCard {
 type Project = Pick<ProjectRecord, "id" | "title" | "taskId" | "agents" | "crewStatus">;
 
 export function buildJobCards(projects: readonly Project[], rows: readonly LedgerRow[]): JobCard[] {
-  const cards = new Map(rows.map((row) => [row.taskId.toUpperCase(), jobCardFromLedgerRow(row)]));
+  const cards = rows.map(jobCardFromLedgerRow);
+  const cardsByTask = new Map<string, JobCard[]>();
+  for (const card of cards) addTo(cardsByTask, card.jobId.toUpperCase(), card);
   const withoutTask: JobCard[] = [];
   for (const project of projects) {
+    const { id: projectId } = project;
     const taskIds = tasksOfProject(project);
     if (taskIds.length === 0) withoutTask.push(cardWithoutTask(project));
     // Without a file on the board, a task waits for nobody.
-    const own = taskIds.flatMap((taskId) => cards.get(taskId) ?? []);
+    const own = taskIds.flatMap((taskId) => cardsByTask.get(taskId) ?? []);
+    for (const card of own) card.projectId ??= projectId;
     const lead = leadCard(own);
-    const { id: projectId } = project;
-    for (const card of own) {
-      const ofProject = card === lead ? { jobId: projectId, projectId } : {};
-      cards.set((card.taskId ?? "").toUpperCase(), { projectId, ...card, ...ofProject });
-    }
+    if (lead) Object.assign(lead, { jobId: projectId, projectId });
   }
-  return [...withoutTask, ...cards.values()];
+  return [...withoutTask, ...cards];
 }
 
 /** The most informative task of a project, and of several the one with the newest entry. */

@@ -13,9 +13,9 @@ import { sendAct } from "../lib/sendAct.js";
 import type { JobCard } from "./jobCards.js";
 
 interface Parking {
-  /** The card being parked now. */
-  busyJobId: string | null;
-  /** Why a card couldn't be parked, by card id. */
+  /** The task being parked now. */
+  busyTaskId: string | null;
+  /** Why a task couldn't be parked, by its id. */
   problems: ReadonlyMap<string, string>;
   /** The progress of parking several cards, and then the result. */
   note: string | null;
@@ -23,7 +23,7 @@ interface Parking {
 }
 
 const NOTHING: Parking = {
-  busyJobId: null,
+  busyTaskId: null,
   problems: new Map(),
   note: null,
   isBulkRunning: false,
@@ -76,10 +76,10 @@ export async function parkCards(cards: readonly JobCard[]): Promise<void> {
 
 /** Returns null on success, otherwise the reason for the failure. */
 async function parkTask(card: JobCard, boardFolderPath: string | null): Promise<string | null> {
-  const { jobId, taskId, packetPath: filePath } = card;
+  const { taskId, packetPath: filePath } = card;
   const bridge = getTavrinBridge();
   if (!bridge || !boardFolderPath || !taskId || !filePath) return "There is no board to write to.";
-  parking.setState({ busyJobId: jobId });
+  parking.setState({ busyTaskId: taskId });
   const outcome = await sendAct(() =>
     bridge.appendPacketEvent({
       boardFolderPath,
@@ -92,10 +92,10 @@ async function parkTask(card: JobCard, boardFolderPath: string | null): Promise<
     }),
   );
   const problem = outcome.kind === "done" ? null : `Park failed for ${taskId}: ${outcome.message}`;
-  parking.setState(({ busyJobId, problems }) => ({
-    busyJobId: busyJobId === jobId ? null : busyJobId,
+  parking.setState(({ busyTaskId, problems }) => ({
+    busyTaskId: busyTaskId === taskId ? null : busyTaskId,
     problems: new Map(
-      [...problems].filter(([id]) => id !== jobId).concat(problem ? [[jobId, problem]] : []),
+      [...problems].filter(([id]) => id !== taskId).concat(problem ? [[taskId, problem]] : []),
     ),
   }));
   return problem;

@@ -1,6 +1,7 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
 import type { AcceptedFate, AcceptedTask } from "../../../common/board/opsSnapshot.js";
+import { sawChanges } from "../../../common/board/packet/returns.js";
 import { normalizeStateForRead } from "../../../common/board/packet/states.js";
 import { isAcceptOf } from "../../../common/board/standing.js";
 import { type JsonObject, membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
@@ -54,7 +55,9 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
     copies: new Map(),
     checked: new Map(),
     starts: new Map(),
+    changed: new Map(),
   };
+  const mergedAt = new Map<string, number>();
   const authorsOf = authorsOfReturns();
   records.forEach((record, index) => {
     const { taskId } = record;
@@ -62,6 +65,9 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
     if (typeof taskId !== "string") return;
     const entry = { record, taskId, chainPosition: index + 1, authors };
     noteLane(entry, lanes);
+    if (record.type === "promotion" || isFoundMerge(record.chainHash)) {
+      mergedAt.set(taskId, entry.chainPosition);
+    }
     const accept = acceptAfter(entry, accepts.get(taskId), lanes);
     if (accept) accepts.set(taskId, accept);
     else accepts.delete(taskId);
@@ -70,7 +76,7 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
   const outdated = new Map<string, AcceptedTask>();
   for (const [taskId, { awaited, isSentAgain, copy, isOutdated, ...task }] of accepts) {
     if (isOutdated) outdated.set(taskId, task);
-    else standing.set(taskId, withoutMerge(task));
+    else standing.set(taskId, { ...withoutMerge(task), mergedAt: mergedAt.get(taskId) });
   }
   return { standing, outdated };
 });
@@ -147,7 +153,7 @@ function acceptAfter(entry: Entry, accept: Accept | undefined, lanes: Lanes): Ac
 /** The accept that an entry begins: of this agent's work or, if none is named, of everybody's. */
 function acceptBy(
   { record, taskId, chainPosition }: Entry,
-  { sentTo, copies, checked, starts }: Lanes,
+  { sentTo, copies, checked, starts, changed }: Lanes,
   agent?: string,
 ): Accept {
   const byChecks = record.type === "verify" || undefined;
@@ -160,7 +166,9 @@ function acceptBy(
     ...(copy ? ofLane(seenWith(record, checked.get(copy)), starts.get(copy)) : seenWork(record)),
     ...((byChecks || record.workspaceHead === undefined) && { isEarlier: true }),
   };
-  return isFoundMerge(record.chainHash) ? asMerged(accept) : accept;
+  if (isFoundMerge(record.chainHash)) return asMerged(accept);
+  const isOnlySaid = accept.leavesReport || changed.get(laneControlId(taskId, only)) === false;
+  return accept.bringsNothing && isOnlySaid ? { ...accept, choosesNothing: true } : accept;
 }
 
 /** The accept once its agent has worked on, or has a question. */
@@ -182,9 +190,15 @@ interface Lanes {
   checked: Map<string, SeenWork | undefined>;
   /** How each lane began, by its copy and by its branch. */
   starts: Map<string, JsonObject>;
+  /** Whether git saw changes in each lane's copy when its agent last returned. */
+  changed: Map<string, boolean | undefined>;
 }
 
-function noteLane({ record, taskId }: Entry, { sentTo, copies, checked, starts }: Lanes): void {
+function noteLane({ record, taskId, authors }: Entry, lanes: Lanes): void {
+  const { sentTo, copies, checked, starts, changed } = lanes;
+  for (const author of authors) {
+    changed.set(laneControlId(taskId, author), sawChanges(textOrAbsent(record.scopeNote)));
+  }
   if (record.type === "verify") {
     checked.set(workspaceKey(textOrEmpty(record.workspace)), seenWork(record));
   }

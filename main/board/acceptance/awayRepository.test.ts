@@ -54,7 +54,8 @@ test("accepted work waits for its merge while its repository is away, and git is
   expect(await accepted()).toEqual({ ...before, fate: { kind: "nothingLeft" } });
   expect(asked).not.toHaveBeenCalledWith("git", expect.arrayContaining([lane.workspacePath]));
   await noteToldMerge(lane);
-  expect(await accepted()).toEqual({ ...before, fate: { kind: "merged" } });
+  const merged = { ...before, fate: { kind: "merged" }, mergedAt: before?.chainPosition };
+  expect(await accepted()).toEqual(merged);
 });
 
 test("no checks are recorded for a copy that isn't there, until the told command brings it back", async () => {

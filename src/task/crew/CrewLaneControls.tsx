@@ -22,6 +22,7 @@ import { ReconcilePanel } from "../../laneControls/ReconcilePanel.js";
 import { StartNotes } from "../../laneControls/StartNotes.js";
 import { useNextStep } from "../../laneControls/useNextStep.js";
 import { WorkspaceVerifyStrip } from "../../laneControls/WorkspaceVerifyStrip.js";
+import { acceptedWork } from "../../lanes/acceptedWork.js";
 import type { LaneHoldView } from "../../lanes/laneHold.js";
 import { laneTarget, normalizeTaskId } from "../../lanes/laneTarget.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
@@ -115,7 +116,10 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
         />
       )}
       {!isJustAccepted && (
-        <Accepted {...{ taskId, agentId, standing }} isProven={evidence?.state.kind === "passed"} />
+        <Accepted
+          {...{ ops, taskId, agentId, standing }}
+          isProven={evidence?.state.kind === "passed"}
+        />
       )}
       <p>
         <LinkButton onClick={() => page.setState({ witnessedLane: key })}>
@@ -152,12 +156,14 @@ export function CrewLaneControls({ lane, read, evidence, hold, isLaunching, ...p
 }
 
 /** Only one agent's work on a task is accepted. This says whose. */
-function Accepted({ standing, taskId, agentId, isProven }: AcceptedProps) {
+function Accepted({ standing, taskId, agentId, isProven, ops }: AcceptedProps) {
   const taken = standing.lanes.find(({ stage }) => isAcceptedStage(stage));
   if (!taken) return null;
   if (taken.agent === agentId) {
     return <p className={isProven ? "verified" : "muted"}>The work on {taskId} was accepted.</p>;
   }
+  // The work of this agent still waits.
+  if (acceptedWork(ops, taskId)?.choosesNothing) return null;
   return (
     <p className="muted">
       {taskId} was accepted with the work of {agentDisplayName(taken.agent)}.
@@ -171,6 +177,7 @@ interface LaneOf {
 }
 
 interface AcceptedProps extends LaneOf {
+  ops: BoardRead["ops"];
   standing: TaskStanding;
   /** Its checks passed. */
   isProven: boolean;

@@ -140,7 +140,7 @@ function laneLabel(
     status !== "opened" && task?.lanes.some((own) => own.agent === id && own.isSentBack);
   if (isBack) return SENT_BACK;
   return status === "returned"
-    ? returnedLaneLabel(id, evidence?.state, task?.accepted?.agent)
+    ? returnedLaneLabel(id, evidence?.state, task?.accepted)
     : crewStatusLabel(status);
 }
 

@@ -73,7 +73,7 @@ export function takeInBoard(
 function labelOnBoard({ id, status, taskId }: CrewLaneStatus, ops: OpsSnapshot): string {
   if (status !== "returned" || !taskId) return crewStatusLabel(status).label;
   const { accepted } = factsByTask(ops)(taskId);
-  return returnedLaneLabel(id, resolveLaneVerifyState(ops, taskId, id), accepted?.agent).label;
+  return returnedLaneLabel(id, resolveLaneVerifyState(ops, taskId, id), accepted).label;
 }
 
 /** Skips the update if nothing changed, because each change stores the whole project. */

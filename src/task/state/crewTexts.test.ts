@@ -45,6 +45,13 @@ test("says what the checks of a return said", () => {
     "Result received",
     "Result received — checks passed",
   ]);
+  const accepted = { taskId: "TASK-7", chainPosition: 1, fate: { kind: "merged" } } as const;
+  const labelAfter = (agent: string, choosesNothing?: true) =>
+    returnedLaneLabel("codex", undefined, { ...accepted, agent, choosesNothing }).label;
+  expect([labelAfter("claude"), labelAfter("claude", true)]).toEqual([
+    "Result received",
+    "Result received — not checked yet",
+  ]);
 });
 
 test("reports each step of an agent once in the thread", () => {

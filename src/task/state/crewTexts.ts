@@ -1,4 +1,5 @@
 import { safeAgentSlug } from "../../../common/board/lanes.js";
+import type { AcceptedTask } from "../../../common/board/opsSnapshot.js";
 import type { Tone } from "../../components/ui/tone.js";
 import { beganWithoutChecks, type VerifyState } from "../../lanes/verifyState.js";
 import type { CrewLaneStatus } from "../../project/projectRecord.js";
@@ -40,19 +41,20 @@ export function crewStatusLabel(status: CrewLaneStatus["status"]): LaneLabel {
 
 /**
  * A return only means that something arrived. The label says more only if checks have ended or the
- * operator has accepted work on the task. `acceptedAgent` is then the one that did it.
+ * operator has accepted work on the task.
  */
 export function returnedLaneLabel(
   agent: string,
   checks: VerifyState | undefined,
-  acceptedAgent: string | undefined,
+  accepted: AcceptedTask | undefined,
 ): LaneLabel {
   if (checks?.kind !== "passed") {
-    if (acceptedAgent === undefined) {
+    const isOwn = accepted?.agent !== undefined && safeAgentSlug(accepted.agent) === agent;
+    if (accepted?.agent === undefined || (accepted.choosesNothing && !isOwn)) {
       if (beganWithoutChecks(checks)) return RECEIVED;
       return checks?.kind === "failed" ? FAILED : NOT_CHECKED;
     }
-    return safeAgentSlug(acceptedAgent) === agent ? ACCEPTED : RECEIVED;
+    return isOwn ? ACCEPTED : RECEIVED;
   }
   const caveat = checks.caveats?.length ? ", with a caveat" : "";
   return { label: `Result received — checks passed${caveat}`, tone: "verified" };

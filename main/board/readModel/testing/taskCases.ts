@@ -221,6 +221,33 @@ export const TASK_CASES: TaskCase[] = [
     is: ["RETURNED_UNREVIEWED", "returned merged", "checks accept requestChanges"],
   },
   {
+    what: "sent back to one agent, and then accepted for the review of another one",
+    state: "IN_PROGRESS",
+    records: [
+      ...[codex, claude, seen("claude", 2), seen("codex", 0), { ...sendBack, agent: "claude" }],
+      ...[given("claude", "second"), acceptOfNothing],
+    ],
+    is: ["IN_PROGRESS", "given merged", "run start"],
+  },
+  {
+    what: "accepted for a review that lies beside the work in a report",
+    state: "AUDITED",
+    records: [
+      ...[codex, claude, seen("claude", 2), seen("codex", 1)],
+      { ...acceptOfNothing, workspaceClean: false, leavesReport: true },
+    ],
+    is: ["RETURNED_UNREVIEWED", "returned merged", "checks accept requestChanges"],
+  },
+  {
+    what: "merged, sent back, and accepted again without a change",
+    state: "AUDITED",
+    records: [
+      ...[codex, claude, seen("claude", 2), seen("codex", 2), accept, merge, sendBack],
+      ...[given("codex", "second"), seen("codex", 0), acceptOfNothing],
+    ],
+    is: ["AUDITED", "merged notChosen", ""],
+  },
+  {
     what: "accepted for a version that was merged since, whose agent then said more",
     state: "AUDITED",
     records: [codex, claude, seen("claude", 2), seen("codex", 2), accept, merge, seen("codex", 0)],
