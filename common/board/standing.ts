@@ -257,7 +257,10 @@ function sortByTask(record: StandingRecord): FactsOfTask {
       returned: isOpen ? normalizeStateForRead(lastReturn?.state) : undefined,
       lateReturn:
         lastReturn && returnedAt > settledAt
-          ? { hash: lastReturn.chainHash, isOpened: isOpen && opened.has(lastReturn.chainHash) }
+          ? {
+              hash: lastReturn.chainHash,
+              isOpened: isOpen && !isStillToJudge && opened.has(lastReturn.chainHash),
+            }
           : undefined,
       goesOnAfterAccept: position > settledAt || isStillToJudge,
       isSentBack: returnedAt > 0 && sentBackAt > returnedAt,

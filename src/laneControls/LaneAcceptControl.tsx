@@ -9,7 +9,7 @@ import { shownCommitOf } from "../lanes/useLaneDiff.js";
 import type { VerifyState } from "../lanes/verifyState.js";
 import { isWebShell } from "../lib/bridge.js";
 import { acceptedText, acceptLane, notVerified } from "./acts/acceptLane.js";
-import { closeOtherForms, useLaneAct } from "./acts/laneActs.js";
+import { type BegunAct, closeOtherForms, dropFinishedActs, useLaneAct } from "./acts/laneActs.js";
 import { laneDrafts } from "./acts/laneDraftForms.js";
 import { showLaneReview } from "./GauntletStandDownControl.js";
 import { ReasonForm } from "./ReasonForm.js";
@@ -86,8 +86,12 @@ export function LaneAcceptControl(props: Props) {
       ...(overrideReason && { overrideReason }),
     };
     const isAccepted = await acceptLane(act, request, verifyState.kind, onAccepted);
-    if (isAccepted) closeOtherForms("accept", place);
-    else props.onRefused();
+    if (isAccepted) {
+      closeOtherForms("accept", place);
+      // An earlier accept of another agent's work has ended.
+      const isOther = (other: BegunAct) => other.name === "accept" && other.place.lane !== laneId;
+      dropFinishedActs(boardFolderPath, taskId, isOther);
+    } else props.onRefused();
     return isAccepted;
   };
   return (

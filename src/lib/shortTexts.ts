@@ -20,7 +20,10 @@ export function clipOneLine(text: string | null | undefined, limit: number): str
 
 /** Like `clipOneLine`, but keeps line breaks. */
 export function truncateWithEllipsis(text: string, limit: number): string {
-  return text.length > limit ? `${text.slice(0, limit - 1)}…` : text;
+  // Half of an emoji would become an unreadable sign.
+  return text.length > limit
+    ? `${text.slice(0, limit - 1).replace(/[\uD800-\uDBFF]$/, "")}…`
+    : text;
 }
 
 /** Shortens a long path in the middle, since its beginning and end say most. */

@@ -16,7 +16,6 @@ import { pressedByMouse } from "../lib/presses.js";
 import { byTime } from "../lib/times.js";
 import { useNow } from "../lib/useNow.js";
 import { useWindowTitle } from "../lib/useWindowTitle.js";
-import { useProjects } from "../project/projectsStore.js";
 import { FleetLine } from "./FleetLine.js";
 import { groupId, JobGroups } from "./JobGroups.js";
 import { JobRow, rowId } from "./JobRow.js";
@@ -49,7 +48,6 @@ export function MyWorkPage() {
   const recordVerified = useBoard(
     ({ opsSnapshot }) => opsSnapshot?.laneControlIntegrity === "verified",
   );
-  const projects = useProjects(({ byId }) => byId);
   const goTo = useGoTo();
   const now = useNow();
   const parking = useParking();
@@ -162,7 +160,6 @@ export function MyWorkPage() {
         <OpenTask
           key={selection.opening}
           row={row}
-          project={projects[selected?.projectId ?? ""]}
           openedAt={selection.openedAt}
           onClose={() => setSelection(null)}
           placeInList={() => (selected ? placeInList(selected, groups) : null)}

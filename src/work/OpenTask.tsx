@@ -36,6 +36,7 @@ import { isLaneRecordFor } from "../lanes/laneRecords.js";
 import type { LedgerRow } from "../lanes/ledger/ledgerRow.js";
 import { overrideAcceptedTaskIds, overrideCauseOf } from "../lanes/ledger/overrides.js";
 import { isInConflict, mergeObstacles } from "../lanes/mergeObstacle.js";
+import { projectOfTask } from "../lanes/projectOfTask.js";
 import { useLaneDiff } from "../lanes/useLaneDiff.js";
 import {
   latestVerifyOnPin,
@@ -44,6 +45,7 @@ import {
 } from "../lanes/verifyState.js";
 import { useGoTo } from "../lib/goTo.js";
 import type { ProjectRecord } from "../project/projectRecord.js";
+import { useProjects } from "../project/projectsStore.js";
 import { runsByTask } from "../runs/runRecords.js";
 import { isAtWork } from "../runs/runStates.js";
 import { useBoardRuns } from "../runs/useRuns.js";
@@ -63,7 +65,6 @@ import { standingFactsOf, whereItStands } from "./whereItStands.js";
 
 interface Props {
   row: LedgerRow;
-  project: ProjectRecord | undefined;
   openedAt: number;
   onClose: () => void;
   placeInList: () => HTMLElement | null;
@@ -73,13 +74,16 @@ interface Props {
 }
 
 /** The drawer of the selected task, with all its actions. */
-export function OpenTask({ row, project, openedAt, onOpenTask, ...rest }: Props) {
+export function OpenTask({ row, openedAt, onOpenTask, ...rest }: Props) {
   const { taskId, packetPath, standing } = row;
   const { state, stage, lanes } = standing;
   const ops = useBoard((board) => board.opsSnapshot);
   const present = useBoard(presentRecord);
   const boardFolderPath = useBoard((board) => board.folderPath);
   const packet = useBoard((board) => board.packetsById.get(taskId));
+  const project = useProjects(({ byId }) =>
+    projectOfTask(Object.values(byId), { boardFolderPath, ops }, taskId),
+  );
   const refresh = useBoard((board) => board.refresh);
   const returned = packet ? newestReturnOf(packet, ops, lanes) : null;
   const autoGate = useAutoRefereeGate();

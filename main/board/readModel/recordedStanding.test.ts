@@ -12,7 +12,16 @@ import { laneTarget } from "../lanes/fields.js";
 import { holdRecord } from "../lanes/holdRecords.js";
 import { chainOf, dispatchOf, packetOf } from "../lanes/testing/chain.js";
 import { owingLanesOf, recordedStanding, standingRecordOf } from "./recordedStanding.js";
-import { accept, codex, returned, TASK, TASK_CASES, toClaude } from "./testing/taskCases.js";
+import {
+  accept,
+  acceptOfNothing,
+  codex,
+  returned,
+  seen,
+  TASK,
+  TASK_CASES,
+  toClaude,
+} from "./testing/taskCases.js";
 
 const stagesOf = ({ lanes, stage }: TaskStanding) =>
   lanes.length > 0 ? lanes.map((lane) => lane.stage).join(" ") : stage;
@@ -60,6 +69,14 @@ test("a late return no longer decides how the task stands once it was opened", (
   const facts = { ...standingRecordOf(chainOf(...chain, sendBack)), openedReturns: [hash] };
   const sentBack = taskStanding("IN_PROGRESS", factsByTask(facts)(TASK));
   expect([sentBack.stage, sentBack.state]).toEqual(["given", "IN_PROGRESS"]);
+});
+
+test("work that came back after its review was accepted waits until it is judged", () => {
+  const chain = chainOf(codex, dispatchOf(TASK, "claude"), seen("codex", 0), acceptOfNothing);
+  const later = chainOf(...chain, seen("claude", 2));
+  const openedReturns = [later.at(-1)?.chainHash ?? ""];
+  const facts = factsByTask({ ...standingRecordOf(later), openedReturns })(TASK);
+  expect(taskStanding("AUDITED", facts).stage).toBe("returned");
 });
 
 test("parked and blocked work goes on where it stood", () => {

@@ -72,7 +72,8 @@ test("what an agent demands in a task that it proposed isn't the operator's deci
   const people = { owner: "operator", reviewer: "operator", governor: "operator" };
   const packets = [];
   for (const by of [{}, { author: "codex" }]) {
-    const acceptance = [`By ${by.author ?? "the operator"}`];
+    // The next task repeats what the last one required.
+    const acceptance = ["By Codex", by.author ? "By Codex alone" : "By the operator"];
     const asked = { title: "Sort", objective: "Sort it.", acceptance, ...people, ...by };
     const { filePath, filename } = await createTaskPacket({ folderPath, ...asked });
     packets.push(parsePacket(await readFile(filePath, "utf8"), filename, filePath) ?? []);

@@ -14,17 +14,23 @@ const MAX_SEEDED = 25;
 
 /**
  * Adds what these tasks require to the project's decisions. It only fills free places, so that no
- * decision of the operator is lost, and it doesn't add again what he has removed.
+ * decision of the operator is lost, and it doesn't add again what he has removed. What an agent
+ * `proposed` isn't his decision either where a later task repeats it.
  */
 export function withSeededDecisions(
   project: ProjectRecord,
   packetTexts: readonly string[],
+  proposed: readonly string[] = [],
 ): ProjectRecord {
   const canon = project.canon ?? emptyContinuityCanon(project.id);
   const seeded = project.seededDecisions ?? [];
   const texts = newDecisionTexts(
     packetTexts,
-    [...seeded, ...canon.decisions.map(({ decisionText }) => seedKey(decisionText))],
+    [
+      ...seeded,
+      ...canon.decisions.map(({ decisionText }) => seedKey(decisionText)),
+      ...proposed.flatMap(extractPacketDecisions).map(seedKey),
+    ],
     Math.min(MAX_SEEDED, MAX_DECISIONS - canon.decisions.length),
   );
   if (texts.length === 0) return project;

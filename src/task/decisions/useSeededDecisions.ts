@@ -20,9 +20,10 @@ export function useSeededDecisions({ id: projectId }: ProjectRecord): void {
     const { packets, opsSnapshot } = boardClient.getState();
     const own = new Set(tasksOfProject(project));
     const asked = project.taskId ? packets.filter(({ id }) => own.has(id)) : packets;
-    const texts = asked
-      .filter((packet) => !taskProposer(packet, opsSnapshot?.agents))
-      .map(({ rawMarkdown }) => rawMarkdown);
-    change(projectId, (asItIs) => withSeededDecisions(asItIs, texts));
+    const textsBy = (isAgents: boolean) =>
+      asked
+        .filter((packet) => isAgents === Boolean(taskProposer(packet, opsSnapshot?.agents)))
+        .map(({ rawMarkdown }) => rawMarkdown);
+    change(projectId, (asItIs) => withSeededDecisions(asItIs, textsBy(false), textsBy(true)));
   }, [projectId, board]);
 }

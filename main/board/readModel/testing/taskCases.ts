@@ -27,12 +27,12 @@ const unnamed = (agent: string, assignmentRecordId = agent) => ({
 export const accept = event("accept", { agent: "codex" });
 const merge = event("promotion", { agent: "codex" });
 /** The accept of work that a merge wouldn't bring anything of. */
-const acceptOfNothing = {
+export const acceptOfNothing = {
   ...accept,
   ...{ workspaceHead: "a", workspaceClean: true, merge: { into: "main", onto: "b", files: [] } },
 };
 /** A return, and how many files git saw changed in its copy. */
-const seen = (agent: string, count: number) => ({
+export const seen = (agent: string, count: number) => ({
   ...returned(agent),
   scopeNote: `observed ${count} changed file(s) — packet declares no scope`,
 });
