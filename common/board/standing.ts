@@ -244,6 +244,7 @@ function sortByTask(record: StandingRecord): FactsOfTask {
     const settledAt = Math.max(accept?.chainPosition ?? Infinity, mergedAt);
     const position = Math.max(givenAt, returnedAt);
     const isOpen = isGiven && returnedAt > answeredAt;
+    // He accepted only what another agent had said, such as a review of this work.
     const isStillToJudge =
       accept?.choosesNothing === true &&
       position > (accept.mergedAt ?? 0) &&
