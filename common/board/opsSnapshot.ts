@@ -267,7 +267,7 @@ export interface AcceptedTask {
    * work of others still waits for his verdict.
    */
   choosesNothing?: true;
-  /** The newest merge of any work on the task. What others had returned until then was passed over. */
+  /** The accept of what was merged last on the task. What others had returned until then was passed over. */
   mergedAt?: number | undefined;
   /** The accept of an earlier version. Only the last check tells what it was about. */
   isEarlier?: true;

@@ -3,7 +3,7 @@ import { addTo } from "../lib/groups.js";
 import { followsDispatch, isLiveStatus, type RunRecord } from "../runs/runs.js";
 import { type LaneAssignment, laneControlId, safeAgentSlug } from "./lanes.js";
 import type { AcceptedFate, AcceptedTask, LatestLaneReturn, OpsSnapshot } from "./opsSnapshot.js";
-import { isProgressNote, sawChanges } from "./packet/returns.js";
+import { filesSeenChanged, isProgressNote } from "./packet/returns.js";
 import {
   acceptedStates,
   isParkedState,
@@ -247,8 +247,8 @@ function sortByTask(record: StandingRecord): FactsOfTask {
     // He accepted only what another agent had said, such as a review of this work.
     const isStillToJudge =
       accept?.choosesNothing === true &&
-      position > (accept.mergedAt ?? 0) &&
-      sawChanges(said?.scopeNote) === true;
+      position > Math.max(mergedAt, accept.mergedAt ?? 0) &&
+      (filesSeenChanged(said?.scopeNote) ?? 0) > 0;
     return {
       ...{ agent, laneId, assignedAt, lastReturn, position },
       dispatchId: isGiven ? assignmentId : undefined,

@@ -13,6 +13,7 @@ import { workspaceKey } from "../../common/verify/verifyPass.js";
 import { nameOnBoard } from "../agents/agentNames.js";
 import { agentOfSignal, latestAgentSignal } from "../board/agentReturn.js";
 import type { PacketRecord, SignalRecord } from "../board/packetRecord.js";
+import { isOnlyReviewed } from "../lanes/acceptedWork.js";
 import { type ChangedFile, signalChangedFiles } from "./changedFiles.js";
 
 export interface FileConflict {
@@ -341,9 +342,11 @@ export function withoutUnchosen(
     formerAssignees.map(({ taskId, formerAgent }) => laneOf(taskId, formerAgent)),
   );
   const chosen = new Map(
-    acceptedTasks.flatMap(({ taskId, agent, byChecks, choosesNothing }) =>
-      agent === undefined || byChecks || choosesNothing ? [] : [[taskId, laneOf(taskId, agent)]],
-    ),
+    acceptedTasks.flatMap((accepted) => {
+      const { taskId, agent, byChecks } = accepted;
+      const isChoice = agent !== undefined && !byChecks && !isOnlyReviewed(accepted);
+      return isChoice ? [[taskId, laneOf(taskId, agent)]] : [];
+    }),
   );
   const isUnchosen = ({ taskId, agent }: ConflictSide) => {
     const lane = laneOf(taskId, agent);

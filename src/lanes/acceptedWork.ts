@@ -8,3 +8,8 @@ export function acceptedWork(ops: OpsSnapshot | null, taskId: string): AcceptedT
   // An accept that only checks show needs the packet's word for it.
   return accepted?.byChecks ? undefined : accepted;
 }
+
+/** The operator accepted only what an agent said, and nobody's work on the task was merged before. */
+export function isOnlyReviewed(accepted: AcceptedTask | undefined): boolean {
+  return accepted?.choosesNothing === true && accepted.mergedAt === undefined;
+}

@@ -58,10 +58,10 @@ export interface AgentSignalRecord extends ReportedSignal, Partial<WithheldField
   scopeNote?: string;
 }
 
-/** Whether git saw the agent change files. Undefined if its `scopeNote` doesn't tell. */
-export function sawChanges(scopeNote = ""): boolean | undefined {
+/** How many files git saw the agent change. Undefined if its `scopeNote` doesn't tell. */
+export function filesSeenChanged(scopeNote = ""): number | undefined {
   const count = /^(?:observed|VIOLATION|out-of-scope)\D+(\d+) /.exec(scopeNote)?.[1];
-  return count === undefined ? undefined : Number(count) > 0;
+  return count === undefined ? undefined : Number(count);
 }
 
 export const ASSIGNMENT_STATUSES = ["assignment_unbound", "former_assignee"] as const;

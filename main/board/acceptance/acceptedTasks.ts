@@ -1,7 +1,7 @@
 import type { BoardEventRecord } from "../../../common/board/boardRecord.js";
 import { laneControlId, safeAgentSlug } from "../../../common/board/lanes.js";
 import type { AcceptedFate, AcceptedTask } from "../../../common/board/opsSnapshot.js";
-import { sawChanges } from "../../../common/board/packet/returns.js";
+import { filesSeenChanged } from "../../../common/board/packet/returns.js";
 import { normalizeStateForRead } from "../../../common/board/packet/states.js";
 import { isAcceptOf } from "../../../common/board/standing.js";
 import { type JsonObject, membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
@@ -65,10 +65,10 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
     if (typeof taskId !== "string") return;
     const entry = { record, taskId, chainPosition: index + 1, authors };
     noteLane(entry, lanes);
-    if (record.type === "promotion" || isFoundMerge(record.chainHash)) {
-      mergedAt.set(taskId, entry.chainPosition);
-    }
     const accept = acceptAfter(entry, accepts.get(taskId), lanes);
+    if (record.type === "promotion" || isFoundMerge(record.chainHash)) {
+      mergedAt.set(taskId, accept?.chainPosition ?? entry.chainPosition);
+    }
     if (accept) accepts.set(taskId, accept);
     else accepts.delete(taskId);
   });
@@ -167,8 +167,9 @@ function acceptBy(
     ...((byChecks || record.workspaceHead === undefined) && { isEarlier: true }),
   };
   if (isFoundMerge(record.chainHash)) return asMerged(accept);
-  const isOnlySaid = accept.leavesReport || changed.get(laneControlId(taskId, only)) === false;
-  return accept.bringsNothing && isOnlySaid ? { ...accept, choosesNothing: true } : accept;
+  const count = changed.get(laneControlId(taskId, only)) ?? Number.POSITIVE_INFINITY;
+  const isOnlySaid = accept.bringsNothing && count <= (accept.leavesReport ? 1 : 0);
+  return isOnlySaid ? { ...accept, choosesNothing: true } : accept;
 }
 
 /** The accept once its agent has worked on, or has a question. */
@@ -190,14 +191,14 @@ interface Lanes {
   checked: Map<string, SeenWork | undefined>;
   /** How each lane began, by its copy and by its branch. */
   starts: Map<string, JsonObject>;
-  /** Whether git saw changes in each lane's copy when its agent last returned. */
-  changed: Map<string, boolean | undefined>;
+  /** How many files git saw changed in each lane's copy when its agent last returned. */
+  changed: Map<string, number | undefined>;
 }
 
 function noteLane({ record, taskId, authors }: Entry, lanes: Lanes): void {
   const { sentTo, copies, checked, starts, changed } = lanes;
   for (const author of authors) {
-    changed.set(laneControlId(taskId, author), sawChanges(textOrAbsent(record.scopeNote)));
+    changed.set(laneControlId(taskId, author), filesSeenChanged(textOrAbsent(record.scopeNote)));
   }
   if (record.type === "verify") {
     checked.set(workspaceKey(textOrEmpty(record.workspace)), seenWork(record));

@@ -1,6 +1,6 @@
 import { appendFileSync } from "node:fs";
 import { expect, test } from "vitest";
-import { sawChanges } from "../../../common/board/packet/returns.js";
+import { filesSeenChanged } from "../../../common/board/packet/returns.js";
 import { makeReturnedWork, TASK } from "../acceptance/testing/returnedWork.js";
 import { readOpsSnapshot } from "../readModel/readOpsSnapshot.js";
 import { ingestManualAgentReturn } from "./manualReturn.js";
@@ -32,26 +32,26 @@ test("what git saw is what the console looked at, whatever the agent writes", as
   expect(pasted.signal.scopeNote).toMatch(/^VIOLATION — 2 observed/);
 });
 
-test.each<[begins: string, policy: object | null, hasChanges: boolean]>([
-  ["observed 1", null, true],
-  ["observed 0", null, false],
-  ["observed clean", { allowedPaths: ["**"] }, true],
-  ["out-of-scope", { allowedPaths: [".corvane/**"] }, true],
-  ["VIOLATION", { deniedPaths: ["done.txt"] }, true],
-])("a note that begins with “%s” tells whether there are changes", async (...row) => {
-  const [begins, policy, hasChanges] = row;
+test.each<[begins: string, policy: object | null, count: number]>([
+  ["observed 1", null, 1],
+  ["observed 0", null, 0],
+  ["observed clean", { allowedPaths: ["**"] }, 1],
+  ["out-of-scope", { allowedPaths: [".corvane/**"] }, 1],
+  ["VIOLATION", { deniedPaths: ["done.txt"] }, 1],
+])("a note that begins with “%s” tells how many files there are", async (...row) => {
+  const [begins, policy, count] = row;
   const { request, copy } = await makeReturnedWork();
   if (policy) copy.commit({ ".corvane/policy.json": JSON.stringify(policy) });
-  if (!hasChanges) copy.git("reset", "--quiet", "--hard", "HEAD~1");
+  if (count === 0) copy.git("reset", "--quiet", "--hard", "HEAD~1");
   appendFileSync(request.filePath, block());
   const { observedReturns } = await readOpsSnapshot(request.boardFolderPath);
   const { scopeNote = "" } = observedReturns[TASK] ?? {};
-  expect([scopeNote.slice(0, begins.length), sawChanges(scopeNote)]).toEqual([begins, hasChanges]);
+  expect([scopeNote.slice(0, begins.length), filesSeenChanged(scopeNote)]).toEqual([begins, count]);
 });
 
 test.each(["not observed", "could not observe — git took 20 s", undefined])(
   "a note such as “%s” can't tell",
-  (note) => expect(sawChanges(note)).toBeUndefined(),
+  (note) => expect(filesSeenChanged(note)).toBeUndefined(),
 );
 
 test("without a copy, nothing was observed", async () => {

@@ -22,7 +22,7 @@ import { ReconcilePanel } from "../../laneControls/ReconcilePanel.js";
 import { StartNotes } from "../../laneControls/StartNotes.js";
 import { useNextStep } from "../../laneControls/useNextStep.js";
 import { WorkspaceVerifyStrip } from "../../laneControls/WorkspaceVerifyStrip.js";
-import { acceptedWork } from "../../lanes/acceptedWork.js";
+import { acceptedWork, isOnlyReviewed } from "../../lanes/acceptedWork.js";
 import type { LaneHoldView } from "../../lanes/laneHold.js";
 import { laneTarget, normalizeTaskId } from "../../lanes/laneTarget.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
@@ -163,7 +163,7 @@ function Accepted({ standing, taskId, agentId, isProven, ops }: AcceptedProps) {
     return <p className={isProven ? "verified" : "muted"}>The work on {taskId} was accepted.</p>;
   }
   // The work of this agent still waits.
-  if (acceptedWork(ops, taskId)?.choosesNothing) return null;
+  if (isOnlyReviewed(acceptedWork(ops, taskId))) return null;
   return (
     <p className="muted">
       {taskId} was accepted with the work of {agentDisplayName(taken.agent)}.

@@ -71,9 +71,12 @@ test("what an agent demands in a task that it proposed isn't the operator's deci
   const folderPath = await makeBoard();
   const people = { owner: "operator", reviewer: "operator", governor: "operator" };
   const packets = [];
-  for (const by of [{}, { author: "codex" }]) {
+  for (const [by, ...acceptance] of [
+    [{}, "By the operator"],
+    [{ author: "codex" }, "By the operator", "By Codex"],
     // The next task repeats what the last one required.
-    const acceptance = ["By Codex", by.author ? "By Codex alone" : "By the operator"];
+    [{}, "By Codex", "By the operator later"],
+  ] as const) {
     const asked = { title: "Sort", objective: "Sort it.", acceptance, ...people, ...by };
     const { filePath, filename } = await createTaskPacket({ folderPath, ...asked });
     packets.push(parsePacket(await readFile(filePath, "utf8"), filename, filePath) ?? []);
@@ -82,7 +85,7 @@ test("what an agent demands in a task that it proposed isn't the operator's deci
   boardClient.setState({ folderPath, opsSnapshot: freshOps(), packets: packets.flat() });
   renderHook(() => useSeededDecisions(project));
   const seeded = projectsStore.getState().get(project.id);
-  expect(seeded && textsOf(seeded)).toEqual(["By the operator"]);
+  expect(seeded && textsOf(seeded)).toEqual(["By the operator", "By the operator later"]);
 });
 
 test("changes and reorders decisions, and ignores changes without effect", () => {

@@ -15,7 +15,7 @@ const MAX_SEEDED = 25;
 /**
  * Adds what these tasks require to the project's decisions. It only fills free places, so that no
  * decision of the operator is lost, and it doesn't add again what he has removed. What an agent
- * `proposed` isn't his decision either where a later task repeats it.
+ * `proposed` first isn't his decision, also where a later task repeats it.
  */
 export function withSeededDecisions(
   project: ProjectRecord,
@@ -26,11 +26,8 @@ export function withSeededDecisions(
   const seeded = project.seededDecisions ?? [];
   const texts = newDecisionTexts(
     packetTexts,
-    [
-      ...seeded,
-      ...canon.decisions.map(({ decisionText }) => seedKey(decisionText)),
-      ...proposed.flatMap(extractPacketDecisions).map(seedKey),
-    ],
+    proposed,
+    [...seeded, ...canon.decisions.map(({ decisionText }) => seedKey(decisionText))],
     Math.min(MAX_SEEDED, MAX_DECISIONS - canon.decisions.length),
   );
   if (texts.length === 0) return project;
@@ -48,6 +45,7 @@ export function withSeededDecisions(
 
 function newDecisionTexts(
   packetTexts: readonly string[],
+  proposed: readonly string[],
   knownKeys: readonly string[],
   limit: number,
 ): string[] {
@@ -58,7 +56,7 @@ function newDecisionTexts(
       if (texts.length >= limit) break;
       if (known.has(seedKey(text)) || stripDontDoPrefix(text) !== undefined) continue;
       known.add(seedKey(text));
-      texts.push(text);
+      if (!proposed.includes(packetText)) texts.push(text);
     }
   }
   return texts;

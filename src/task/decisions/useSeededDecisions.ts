@@ -20,10 +20,8 @@ export function useSeededDecisions({ id: projectId }: ProjectRecord): void {
     const { packets, opsSnapshot } = boardClient.getState();
     const own = new Set(tasksOfProject(project));
     const asked = project.taskId ? packets.filter(({ id }) => own.has(id)) : packets;
-    const textsBy = (isAgents: boolean) =>
-      asked
-        .filter((packet) => isAgents === Boolean(taskProposer(packet, opsSnapshot?.agents)))
-        .map(({ rawMarkdown }) => rawMarkdown);
-    change(projectId, (asItIs) => withSeededDecisions(asItIs, textsBy(false), textsBy(true)));
+    const proposed = asked.filter((packet) => taskProposer(packet, opsSnapshot?.agents));
+    const textsOf = (some: typeof asked) => some.map(({ rawMarkdown }) => rawMarkdown);
+    change(projectId, (asItIs) => withSeededDecisions(asItIs, textsOf(asked), textsOf(proposed)));
   }, [projectId, board]);
 }

@@ -1,6 +1,7 @@
 import { safeAgentSlug } from "../../../common/board/lanes.js";
 import type { AcceptedTask } from "../../../common/board/opsSnapshot.js";
 import type { Tone } from "../../components/ui/tone.js";
+import { isOnlyReviewed } from "../../lanes/acceptedWork.js";
 import { beganWithoutChecks, type VerifyState } from "../../lanes/verifyState.js";
 import type { CrewLaneStatus } from "../../project/projectRecord.js";
 
@@ -50,7 +51,7 @@ export function returnedLaneLabel(
 ): LaneLabel {
   if (checks?.kind !== "passed") {
     const isOwn = accepted?.agent !== undefined && safeAgentSlug(accepted.agent) === agent;
-    if (accepted?.agent === undefined || (accepted.choosesNothing && !isOwn)) {
+    if (accepted?.agent === undefined || (isOnlyReviewed(accepted) && !isOwn)) {
       if (beganWithoutChecks(checks)) return RECEIVED;
       return checks?.kind === "failed" ? FAILED : NOT_CHECKED;
     }

@@ -3,7 +3,7 @@ import { createStore, useStore } from "zustand";
 import { isAcceptedStage } from "../../../common/board/standing.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
 import { useBoard } from "../../board/useBoard.js";
-import { acceptedWork } from "../../lanes/acceptedWork.js";
+import { acceptedWork, isOnlyReviewed } from "../../lanes/acceptedWork.js";
 import { standingOnBoard } from "../../lanes/standingOnBoard.js";
 import type { CrewLaneStatus, ProjectPlan, ProjectRecord } from "../../project/projectRecord.js";
 import {
@@ -83,7 +83,7 @@ function proofOfTask(
   const state = packets.get(taskId)?.state ?? "UNKNOWN";
   const task = standingOnBoard({ ops, taskId, state, runs });
   // Another agent can still be working on it, or wait with the work itself behind an accepted review.
-  const lanes = acceptedWork(ops, taskId)?.choosesNothing ? [] : task.lanes;
+  const lanes = isOnlyReviewed(acceptedWork(ops, taskId)) ? [] : task.lanes;
   const stage = [task, ...lanes].map((lane) => lane.stage).find(isAcceptedStage);
   return { accepted: stage !== undefined, merged: stage === "merged" };
 }

@@ -239,6 +239,24 @@ export const TASK_CASES: TaskCase[] = [
     is: ["RETURNED_UNREVIEWED", "returned merged", "checks accept requestChanges"],
   },
   {
+    what: "accepted for a review, after work came back between an accept and its merge",
+    state: "AUDITED",
+    records: [
+      ...[codex, claude, given("kimi"), seen("codex", 1), { ...accept, agent: "codex" }],
+      ...[seen("claude", 2), merge, seen("kimi", 0), { ...acceptOfNothing, agent: "kimi" }],
+    ],
+    is: ["RETURNED_UNREVIEWED", "returned merged notChosen", "checks accept requestChanges"],
+  },
+  {
+    what: "merged by hand before its accept, with a report that it left",
+    state: "AUDITED",
+    records: [
+      ...[codex, claude, seen("claude", 2), seen("codex", 2)],
+      { ...acceptOfNothing, workspaceClean: false, leavesReport: true },
+    ],
+    is: ["AUDITED", "merged notChosen", ""],
+  },
+  {
     what: "merged, sent back, and accepted again without a change",
     state: "AUDITED",
     records: [
