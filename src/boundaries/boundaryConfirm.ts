@@ -101,7 +101,7 @@ export async function confirmUnreadableBoundary(
   kind: ActionKind,
   agentLabel: string | null,
   error: string,
-  { task, advisory = null }: Partial<Pick<BoundaryConfirmRequest, "task" | "advisory">> = {},
+  task?: string,
 ): Promise<BoundaryDecision> {
   const isApproved = await askBoundaryConfirm({
     variant: "unreadable",
@@ -110,7 +110,7 @@ export async function confirmUnreadableBoundary(
     agentLabel,
     task,
     error,
-    advisory,
+    advisory: null,
   });
   return isApproved
     ? { allowed: true, proceededUnreadable: true }

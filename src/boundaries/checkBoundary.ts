@@ -45,7 +45,7 @@ export async function checkBoundary(request: BoundaryRequest): Promise<BoundaryD
   const stored = readBoundaryRules();
   if (stored.state === "absent") return { allowed: true };
   if (stored.state === "unreadable") {
-    return await confirmUnreadableBoundary(kind, agentLabel, stored.error, { task });
+    return await confirmUnreadableBoundary(kind, agentLabel, stored.error, task);
   }
 
   const { verb, matchedRule: rule } = strictestRule(stored.rules, request, agent);

@@ -154,11 +154,20 @@ export function laneOriginIn(
   taskId: string,
   copy: string,
 ): LaneOrigin | null {
-  const pins = (dispatchesByTask(records).get(taskId) ?? []).flatMap(({ pin }) =>
-    isJsonObject(pin) && pin.sandboxWorkspace === copy ? [pin] : [],
-  );
+  const pins = pinsOfCopy(records, taskId, copy);
   const [first, newest] = [pins[0], pins.at(-1)];
   return first && newest ? originFrom(first, newest, records) : null;
+}
+
+/** What the task's dispatches noted of this copy, oldest first. The copy needn't be there any more. */
+export function pinsOfCopy(
+  records: readonly BoardEventRecord[],
+  taskId: string,
+  copy: string,
+): JsonObject[] {
+  return (dispatchesByTask(records).get(taskId) ?? []).flatMap(({ pin }) =>
+    isJsonObject(pin) && pin.sandboxWorkspace === copy ? [pin] : [],
+  );
 }
 
 /** Null when the record doesn't name the copy or can't be trusted. */

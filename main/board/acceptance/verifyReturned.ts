@@ -3,7 +3,7 @@ import { currentStateFromMarkdown } from "../../../common/board/packet/packet.js
 import { signalBlock } from "../../../common/board/packet/signalBlock.js";
 import type { ExamPinGrade, PacketVerification } from "../../../common/board/packetVerification.js";
 import { errorMessageOf } from "../../../common/lib/errorMessage.js";
-import { membersOf, textOrEmpty } from "../../../common/lib/json.js";
+import { textOrEmpty } from "../../../common/lib/json.js";
 import { requireString } from "../../../common/lib/signalText.js";
 import { isPlainInShell } from "../../../common/repository/copyPlaces.js";
 import { quotedForShell } from "../../../common/repository/toldCommand.js";
@@ -31,7 +31,6 @@ import {
   type VerifyOptions,
   verifyWorkspace,
 } from "../../verify/verifyWorkspace.js";
-import { dispatchesByTask } from "../lanes/dispatchRecord.js";
 import { newRecordId } from "../lanes/fields.js";
 import { walkWithSecondLook } from "../lanes/secondLook.js";
 import { appendToPacket, changePacketFile } from "../packets/packetFile.js";
@@ -50,6 +49,7 @@ import {
   findPinnedDispatch,
   originOf,
   type PinnedDispatchLookup,
+  pinsOfCopy,
 } from "./pinnedDispatch.js";
 
 const VERIFY = "verifyReturnedPacket";
@@ -163,10 +163,8 @@ async function verifyCopy(
 /** Git keeps the branch of a copy that was removed. Empty if the record doesn't name it. */
 async function howToBringBack(eventPath: string, taskId: string, copy: string): Promise<string> {
   const walk = await walkWithSecondLook(eventPath).catch(() => undefined);
-  const dispatches = dispatchesByTask(walk?.chained ?? []).get(taskId) ?? [];
-  const pins = dispatches.map(({ pin }) => membersOf(pin));
-  const pin = pins.findLast(({ sandboxWorkspace }) => sandboxWorkspace === copy);
-  const branch = textOrEmpty(pin?.sandboxBranch);
+  const pins = walk?.anchorValid ? pinsOfCopy(walk.chained, taskId, copy) : [];
+  const branch = textOrEmpty(pins.at(-1)?.sandboxBranch);
   const place = quotedForShell(copy);
   if (place === null || !isPlainInShell(branch)) return "";
   return ` “git worktree add ${place} ${branch}”, run in its repository, brings it back.`;

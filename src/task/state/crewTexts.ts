@@ -50,12 +50,11 @@ export function returnedLaneLabel(
   accepted: AcceptedTask | undefined,
 ): LaneLabel {
   if (checks?.kind !== "passed") {
-    const isOwn = accepted?.agent !== undefined && safeAgentSlug(accepted.agent) === agent;
-    if (accepted?.agent === undefined || (isOnlyReviewed(accepted) && !isOwn)) {
-      if (beganWithoutChecks(checks)) return RECEIVED;
-      return checks?.kind === "failed" ? FAILED : NOT_CHECKED;
-    }
-    return isOwn ? ACCEPTED : RECEIVED;
+    const taken = accepted?.agent;
+    if (taken !== undefined && safeAgentSlug(taken) === agent) return ACCEPTED;
+    const isSettled = taken !== undefined && !isOnlyReviewed(accepted);
+    if (isSettled || beganWithoutChecks(checks)) return RECEIVED;
+    return checks?.kind === "failed" ? FAILED : NOT_CHECKED;
   }
   const caveat = checks.caveats?.length ? ", with a caveat" : "";
   return { label: `Result received — checks passed${caveat}`, tone: "verified" };
