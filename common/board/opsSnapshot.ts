@@ -269,6 +269,8 @@ export interface AcceptedTask {
   choosesNothing?: true;
   /** The accept of what was merged last on the task. What others had returned until then was passed over. */
   mergedAt?: number | undefined;
+  /** The accepts on the task that chose nothing, and that nothing has ended. Those returns are judged. */
+  heardAt?: readonly Pick<AcceptedTask, "agent" | "chainPosition">[] | undefined;
   /** The accept of an earlier version. Only the last check tells what it was about. */
   isEarlier?: true;
   /** If the accept has ended: the record of its agent's newer work. */

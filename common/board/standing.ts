@@ -245,9 +245,10 @@ function sortByTask(record: StandingRecord): FactsOfTask {
     const position = Math.max(givenAt, returnedAt);
     const isOpen = isGiven && returnedAt > answeredAt;
     // He accepted only what another agent had said, such as a review of this work.
+    const heardAt = accept?.heardAt?.findLast((heard) => isAcceptOf(heard, agent))?.chainPosition;
     const isStillToJudge =
       accept?.choosesNothing === true &&
-      position > Math.max(mergedAt, accept.mergedAt ?? 0) &&
+      position > Math.max(mergedAt, accept.mergedAt ?? 0, heardAt ?? 0) &&
       (filesSeenChanged(said?.scopeNote) ?? 0) > 0;
     return {
       ...{ agent, laneId, assignedAt, lastReturn, position },
@@ -286,7 +287,10 @@ function sortByTask(record: StandingRecord): FactsOfTask {
 }
 
 /** An accept that names no agent is about each of them. */
-export function isAcceptOf(accepted: AcceptedTask | undefined, agent: string): boolean {
+export function isAcceptOf(
+  accepted: Pick<AcceptedTask, "agent"> | undefined,
+  agent: string,
+): boolean {
   if (accepted === undefined) return false;
   return accepted.agent === undefined || safeAgentSlug(accepted.agent) === safeAgentSlug(agent);
 }

@@ -4,6 +4,7 @@ import type { AcceptedFate, AcceptedTask } from "../../../common/board/opsSnapsh
 import { filesSeenChanged } from "../../../common/board/packet/returns.js";
 import { normalizeStateForRead } from "../../../common/board/packet/states.js";
 import { isAcceptOf } from "../../../common/board/standing.js";
+import { addTo } from "../../../common/lib/groups.js";
 import { type JsonObject, membersOf, textOrAbsent, textOrEmpty } from "../../../common/lib/json.js";
 import { isPassingVerify, workspaceKey } from "../../../common/verify/verifyPass.js";
 import { rememberedWithWalk } from "../../record/walkMemory.js";
@@ -58,6 +59,8 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
     changed: new Map(),
   };
   const mergedAt = new Map<string, number>();
+  /** The accepts of each task that chose nothing, as long as they would stand alone. */
+  const heard = new Map<string, Accept[]>();
   const authorsOf = authorsOfReturns();
   records.forEach((record, index) => {
     const { taskId } = record;
@@ -69,14 +72,26 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
     if (record.type === "promotion" || isFoundMerge(record.chainHash)) {
       mergedAt.set(taskId, accept?.chainPosition ?? entry.chainPosition);
     }
+    const isStillHeard = (earlier: Accept) => {
+      const now = acceptAfter(entry, earlier, lanes);
+      return now !== undefined && !now.isOutdated;
+    };
+    const heardBefore = heard.get(taskId);
+    if (heardBefore) heard.set(taskId, heardBefore.filter(isStillHeard));
+    if (accept?.choosesNothing && accept.chainPosition === entry.chainPosition) {
+      addTo(heard, taskId, accept);
+    }
     if (accept) accepts.set(taskId, accept);
     else accepts.delete(taskId);
   });
   const standing = new Map<string, AcceptedTask>();
   const outdated = new Map<string, AcceptedTask>();
   for (const [taskId, { awaited, isSentAgain, copy, isOutdated, ...task }] of accepts) {
+    const heardAt = heard
+      .get(taskId)
+      ?.map(({ agent, chainPosition }) => ({ agent, chainPosition }));
     if (isOutdated) outdated.set(taskId, task);
-    else standing.set(taskId, { ...withoutMerge(task), mergedAt: mergedAt.get(taskId) });
+    else standing.set(taskId, { ...withoutMerge(task), mergedAt: mergedAt.get(taskId), heardAt });
   }
   return { standing, outdated };
 });
@@ -220,7 +235,7 @@ function noteLane({ record, taskId, authors }: Entry, lanes: Lanes): void {
 /** The commit of a copy, whether the copy held anything else, and what a merge would have brought. */
 type SeenWork = Pick<
   AcceptedTask,
-  "commit" | "isCommitted" | "leavesReport" | "into" | "onto" | "bringsNothing"
+  "commit" | "isCommitted" | "leavesReport" | "into" | "onto" | "bringsNothing" | "choosesNothing"
 >;
 
 /** What a check or an accept was about. Undefined if the record doesn't say it. */
@@ -249,7 +264,10 @@ function seenWith(accept: BoardEventRecord, checked: SeenWork | undefined): Seen
 
 /** What the lane has done, as far as its first dispatch tells how its copy began. */
 function ofLane(seen: SeenWork, { sandboxHeadCommit, madeOn }: JsonObject = {}): SeenWork {
-  if (seen.commit === sandboxHeadCommit) return { ...seen, bringsNothing: true };
+  if (seen.commit === sandboxHeadCommit) {
+    // A report that its return counted may be gone.
+    return { ...seen, bringsNothing: true, ...(seen.isCommitted && { choosesNothing: true }) };
+  }
   const into = textOrAbsent(madeOn);
   // The operator had no branch checked out, or one for trials, where nothing was left to merge.
   const isElsewhere = seen.into === undefined || (seen.bringsNothing && into !== seen.into);

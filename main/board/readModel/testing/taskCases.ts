@@ -31,6 +31,10 @@ export const acceptOfNothing = {
   ...accept,
   ...{ workspaceHead: "a", workspaceClean: true, merge: { into: "main", onto: "b", files: [] } },
 };
+/** The accept of a return whose report lies in the copy, without being committed. */
+const acceptOfReport = (agent: string) => ({
+  ...{ ...acceptOfNothing, agent, workspaceClean: false, leavesReport: true },
+});
 /** A return, and how many files git saw changed in its copy. */
 export const seen = (agent: string, count: number) => ({
   ...returned(agent),
@@ -232,9 +236,33 @@ export const TASK_CASES: TaskCase[] = [
   {
     what: "accepted for a review that lies beside the work in a report",
     state: "AUDITED",
+    records: [codex, claude, seen("claude", 2), seen("codex", 1), acceptOfReport("codex")],
+    is: ["RETURNED_UNREVIEWED", "returned merged", "checks accept requestChanges"],
+  },
+  {
+    what: "accepted for two reports, one after the other",
+    state: "AUDITED",
     records: [
-      ...[codex, claude, seen("claude", 2), seen("codex", 1)],
-      { ...acceptOfNothing, workspaceClean: false, leavesReport: true },
+      ...[codex, claude, seen("claude", 1), seen("codex", 1)],
+      ...[acceptOfReport("claude"), acceptOfReport("codex")],
+    ],
+    is: ["AUDITED", "merged notChosen", ""],
+  },
+  {
+    what: "accepted for a report that was then committed, and for another one",
+    state: "AUDITED",
+    records: [
+      ...[codex, claude, seen("codex", 1), seen("claude", 1)],
+      ...[acceptOfReport("codex"), checkedOn("b"), acceptOfReport("claude")],
+    ],
+    is: ["RETURNED_UNREVIEWED", "returned merged", "checks accept requestChanges"],
+  },
+  {
+    what: "accepted for a review whose report the operator had removed",
+    state: "AUDITED",
+    records: [
+      { ...codex, pin: { ...pinOf("/copies/codex"), sandboxHeadCommit: "a" } },
+      ...[claude, seen("claude", 2), seen("codex", 1), acceptOfNothing],
     ],
     is: ["RETURNED_UNREVIEWED", "returned merged", "checks accept requestChanges"],
   },
@@ -250,10 +278,7 @@ export const TASK_CASES: TaskCase[] = [
   {
     what: "merged by hand before its accept, with a report that it left",
     state: "AUDITED",
-    records: [
-      ...[codex, claude, seen("claude", 2), seen("codex", 2)],
-      { ...acceptOfNothing, workspaceClean: false, leavesReport: true },
-    ],
+    records: [codex, claude, seen("claude", 2), seen("codex", 2), acceptOfReport("codex")],
     is: ["AUDITED", "merged notChosen", ""],
   },
   {
