@@ -271,6 +271,8 @@ export interface AcceptedTask {
   mergedAt?: number | undefined;
   /** The accepts on the task that chose nothing, and that nothing has ended. Those returns are judged. */
   heardAt?: readonly Pick<AcceptedTask, "agent" | "chainPosition">[] | undefined;
+  /** When Ostrand found that the operator had merged it by hand, if that was noted. */
+  foundAt?: string | undefined;
   /** The accept of an earlier version. Only the last check tells what it was about. */
   isEarlier?: true;
   /** If the accept has ended: the record of its agent's newer work. */

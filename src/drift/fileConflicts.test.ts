@@ -115,15 +115,23 @@ it("lists the newest first, and ignores times in the future", () => {
 
 it("names no pair where one task was started after the other's work was merged", () => {
   const conflicts = detectFileConflicts([returned(1), returned(2, { workspace: "/w/b" })]);
-  const promotions = [{ taskId: "TASK-1", at: "2026-05-01T11:00:00Z" }];
-  const left = (created: string, started?: string) => {
-    const signals = started ? [{ action: "dispatch", at: started } as SignalRecord] : [];
-    const packets = new Map([["TASK-2", { created, signals }]]);
-    return withoutSuccessors(conflicts, packets, promotions).length;
-  };
+  const mergedAt = "2026-05-01T11:00:00Z";
+  const merge = { taskId: "TASK-1", agent: "codex", chainPosition: 3, at: mergedAt };
+  const byHand = { ...taken("codex"), taskId: "TASK-1", foundAt: mergedAt };
   const [before, after] = ["2026-05-01T09:00:00Z", "2026-05-01T12:00:00Z"];
-  expect([left(after), left(before), left("")]).toEqual([0, 1, 1]);
-  expect([left(before, after), left(before, before)]).toEqual([0, 1]);
+  for (const merges of [
+    { promotions: [merge], acceptedTasks: [] },
+    { promotions: [], acceptedTasks: [byHand] },
+    { promotions: [{ ...merge, at: before }], acceptedTasks: [byHand] },
+  ]) {
+    const left = (created: string, started?: string) => {
+      const signals = started ? [{ action: "dispatch", at: started } as SignalRecord] : [];
+      const packets = new Map([["TASK-2", { created, signals }]]);
+      return withoutSuccessors(conflicts, packets, merges).length;
+    };
+    expect([left(after), left(before), left("")]).toEqual([0, 1, 1]);
+    expect([left(before, after), left(before, before)]).toEqual([0, 1]);
+  }
 });
 
 const review = { ...taken("claude"), choosesNothing: true } as const;

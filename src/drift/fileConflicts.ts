@@ -301,9 +301,12 @@ export function conflictSentence(
 export function withoutSuccessors(
   conflicts: readonly FileConflict[],
   packets: ReadonlyMap<string, Pick<PacketRecord, "created" | "signals">>,
-  promotions: readonly { taskId: string; at: string }[],
+  { promotions, acceptedTasks }: Pick<OpsSnapshot, "promotions" | "acceptedTasks">,
 ): FileConflict[] {
   const mergedAt = new Map(promotions.map(({ taskId, at }) => [taskId, Date.parse(at)]));
+  for (const { taskId, foundAt } of acceptedTasks) {
+    if (foundAt !== undefined) mergedAt.set(taskId, Date.parse(foundAt));
+  }
   // Many tasks can have changed the same file, so that there are far more pairs than tasks.
   const starts = new Map<string, number>();
   const startOf = (taskId: string) => {

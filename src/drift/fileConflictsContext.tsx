@@ -61,11 +61,11 @@ export function FileConflictsProvider({
   const { ids, ready } = useRepoIdentities(bridge);
   const found = useMemo(() => {
     const all = ready ? detectFileConflicts(packets, ids) : [];
-    const open = withoutSuccessors(all, packetsById, promotions ?? []);
-    const conflicts =
-      acceptedTasks && formerAssignees && agents
-        ? withoutUnchosen(open, { acceptedTasks, formerAssignees, agents })
-        : open;
+    if (!promotions || !acceptedTasks || !formerAssignees || !agents) {
+      return { conflicts: all, ready };
+    }
+    const open = withoutSuccessors(all, packetsById, { promotions, acceptedTasks });
+    const conflicts = withoutUnchosen(open, { acceptedTasks, formerAssignees, agents });
     return { conflicts, ready };
   }, [packets, packetsById, promotions, acceptedTasks, formerAssignees, agents, ids, ready]);
   useConflictWatch(bridge, found);

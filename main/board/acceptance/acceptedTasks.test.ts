@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { NEEDS_OPERATOR } from "../../../common/board/packet/returns.js";
 import { chainOf, dispatchOf, pinOf } from "../lanes/testing/chain.js";
 import { acceptedTasksOf, acceptsOf } from "./acceptedTasks.js";
+import { noteFoundMerge } from "./foundMerges.js";
 
 const TASK = "TASK-0007";
 const event = (type: string, facts: object = {}) => ({ id: type, type, taskId: TASK, ...facts });
@@ -153,4 +154,16 @@ test("what an agent returns after it got merged work again isn't merged", () => 
   const asked = { ...returned, state: "BLOCKED" };
   const { outdated } = acceptsOf(chainOf(dispatch, promotion, sentAgain, asked));
   expect(outdated.get(TASK)?.fate).toEqual({ kind: "waits" });
+});
+
+test("work that the operator merged by hand tells since when his branch has it", async () => {
+  const at = "2026-03-02T12:00:00.000Z";
+  const ofWork = { ...accept, at, workspaceHead: "b", workspaceClean: true };
+  const had = { ...ofWork, merge: { into: "main", onto: "c", files: [] } };
+  const foundAt = (...records: object[]) =>
+    acceptedTasksOf(chainOf(dispatch, ...records)).get(TASK)?.foundAt;
+  expect([foundAt(returned, ofWork), foundAt(returned, had)]).toEqual([undefined, at]);
+  expect(foundAt({ ...returned, scopeNote: "observed 0 changed file(s)" }, had)).toBeUndefined();
+  await noteFoundMerge(chainOf(dispatch, returned, ofWork).at(-1)?.chainHash ?? "");
+  expect(Date.parse(foundAt(returned, ofWork) ?? "")).toBeGreaterThan(Date.parse(at));
 });

@@ -10,7 +10,7 @@ import { isPassingVerify, workspaceKey } from "../../../common/verify/verifyPass
 import { rememberedWithWalk } from "../../record/walkMemory.js";
 import { dispatchedAgent } from "../lanes/dispatchRecord.js";
 import { answersAssignment, authorsOfReturns } from "../returns/returnAuthors.js";
-import { isFoundMerge } from "./foundMerges.js";
+import { foundMergeTime, isFoundMerge } from "./foundMerges.js";
 import { mergeNoteOf } from "./mergeNote.js";
 
 /** What the operator accepted of one task. */
@@ -91,7 +91,10 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
       .get(taskId)
       ?.map(({ agent, chainPosition }) => ({ agent, chainPosition }));
     if (isOutdated) outdated.set(taskId, task);
-    else standing.set(taskId, { ...withoutMerge(task), mergedAt: mergedAt.get(taskId), heardAt });
+    else {
+      const work = withoutMerge(task, textOrAbsent(records[task.chainPosition - 1]?.at));
+      standing.set(taskId, { ...work, mergedAt: mergedAt.get(taskId), heardAt });
+    }
   }
   return { standing, outdated };
 });
@@ -181,7 +184,7 @@ function acceptBy(
     ...(copy ? ofLane(seenWith(record, checked.get(copy)), starts.get(copy)) : seenWork(record)),
     ...((byChecks || record.workspaceHead === undefined) && { isEarlier: true }),
   };
-  if (isFoundMerge(record.chainHash)) return asMerged(accept);
+  if (isFoundMerge(record.chainHash)) return asMergedByHand(accept, record);
   const count = changed.get(laneControlId(taskId, only)) ?? Number.POSITIVE_INFINITY;
   const isOnlySaid = accept.bringsNothing && count <= (accept.leavesReport ? 1 : 0);
   return isOnlySaid ? { ...accept, choosesNothing: true } : accept;
@@ -191,7 +194,7 @@ function acceptBy(
 function afterNewWork({ record, chainPosition }: Entry, accept: Accept): Accept | undefined {
   if (accept.byChecks) return undefined;
   // The operator merged the newer work by hand.
-  if (isFoundMerge(record.chainHash)) return asMerged(accept);
+  if (isFoundMerge(record.chainHash)) return asMergedByHand(accept, record);
   const isQuestion = normalizeStateForRead(textOrEmpty(record.state)) === "BLOCKED";
   const endedAt = isQuestion ? undefined : chainPosition;
   return { ...accept, isOutdated: true, fate: WAITS, endedAt };
@@ -277,15 +280,19 @@ function ofLane(seen: SeenWork, { sandboxHeadCommit, madeOn }: JsonObject = {}):
 }
 
 /** As after a merge in the window, nothing that its agent says later ends the accept. */
-function asMerged(accept: Accept): Accept {
+function asMergedByHand(accept: Accept, { chainHash }: BoardEventRecord): Accept {
   const awaited = accept.awaited.filter((agent) => !isAcceptOf(accept, agent));
-  return { ...accept, awaited, fate: MERGED, isOutdated: undefined };
+  const foundAt = foundMergeTime(chainHash);
+  return { ...accept, awaited, fate: MERGED, foundAt, isOutdated: undefined };
 }
 
 /** Where the accept itself says that there is nothing to merge, git needn't be asked. */
-function withoutMerge(work: AcceptedTask): AcceptedTask {
+function withoutMerge(work: AcceptedTask, acceptedAt: string | undefined): AcceptedTask {
   const isWhole = work.isCommitted || work.leavesReport;
-  return work.bringsNothing && isWhole ? { ...work, fate: MERGED } : work;
+  if (!work.bringsNothing || !isWhole) return work;
+  // The operator had merged what it chose.
+  const foundAt = work.foundAt ?? (work.choosesNothing ? undefined : acceptedAt);
+  return { ...work, fate: MERGED, foundAt };
 }
 
 /**

@@ -54,8 +54,8 @@ test("accepted work waits for its merge while its repository is away, and git is
   expect(await accepted()).toEqual({ ...before, fate: { kind: "nothingLeft" } });
   expect(asked).not.toHaveBeenCalledWith("git", expect.arrayContaining([lane.workspacePath]));
   await noteToldMerge(lane);
-  const merged = { ...before, fate: { kind: "merged" }, mergedAt: before?.chainPosition };
-  expect(await accepted()).toEqual(merged);
+  const merged = { fate: { kind: "merged" }, mergedAt: before?.chainPosition };
+  expect(await accepted()).toEqual({ ...before, ...merged, foundAt: expect.any(String) });
 });
 
 test("no checks are recorded for a copy that isn't there, until the told command brings it back", async () => {

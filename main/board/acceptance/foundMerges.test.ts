@@ -2,7 +2,7 @@ import { symlinkSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { makeTestFolder } from "../../repository/testing/testRepository.js";
-import { isFoundMerge, keepFoundMerges, noteFoundMerge } from "./foundMerges.js";
+import { foundMergeTime, isFoundMerge, keepFoundMerges, noteFoundMerge } from "./foundMerges.js";
 
 test("merges stay noted also if their file couldn't be read at a start", async () => {
   const { path: folder, remove } = makeTestFolder();
@@ -15,4 +15,6 @@ test("merges stay noted also if their file couldn't be read at a start", async (
   await noteFoundMerge("new");
   await keepFoundMerges(folder);
   expect(["earlier", "new", "other"].map(isFoundMerge)).toEqual([true, true, false]);
+  const times = ["earlier", "new"].map(foundMergeTime);
+  expect(times).toEqual([undefined, expect.stringMatching(/^20/)]);
 });

@@ -1,5 +1,5 @@
 import path from "node:path";
-import { textsIn } from "../../../common/lib/json.js";
+import { membersOf, textOrAbsent, textsIn } from "../../../common/lib/json.js";
 import { createKeyedQueue } from "../../../common/lib/keyedQueue.js";
 import { readProfileFile, writeProfileFile } from "../../platform/profileFiles.js";
 import { forgetDerived } from "../../record/walkMemory.js";
@@ -12,18 +12,22 @@ import { forgetDerived } from "../../record/walkMemory.js";
 
 /** Undefined in a process that keeps no such file. What is found there counts until it ends. */
 let file: string | undefined;
-let found = new Set<string>();
+/** When each was found. Earlier versions didn't note it. */
+let found = new Map<string, string | undefined>();
 let isSaved = true;
 const changes = createKeyedQueue();
 
 export async function keepFoundMerges(dataFolder: string): Promise<void> {
   file = path.join(dataFolder, "found-merges.json");
-  found = new Set();
+  found = new Map();
   await readMerges(file);
 }
 
 async function readMerges(file: string): Promise<void> {
-  for (const merge of textsIn((await readProfileFile(file))?.merges)) found.add(merge);
+  const { merges, times } = (await readProfileFile(file)) ?? {};
+  for (const merge of textsIn(merges)) {
+    found.set(merge, textOrAbsent(membersOf(times)[merge]) ?? found.get(merge));
+  }
   forgetDerived();
 }
 
@@ -31,9 +35,13 @@ export function isFoundMerge(chainHash: string): boolean {
   return found.has(chainHash);
 }
 
+export function foundMergeTime(chainHash: string): string | undefined {
+  return found.get(chainHash);
+}
+
 /** This is for good: nobody looks for that work again. */
 export async function noteFoundMerge(chainHash: string): Promise<void> {
-  found.add(chainHash);
+  found.set(chainHash, new Date().toISOString());
   isSaved = false;
   forgetDerived();
   await changes.run("file", async () => {
@@ -42,6 +50,6 @@ export async function noteFoundMerge(chainHash: string): Promise<void> {
     isSaved = true;
     // At the start, another program may have held the file.
     await readMerges(file);
-    await writeProfileFile(file, { merges: [...found] });
+    await writeProfileFile(file, { merges: [...found.keys()], times: Object.fromEntries(found) });
   });
 }
