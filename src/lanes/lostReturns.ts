@@ -15,8 +15,8 @@ export interface LostReturn {
   label: string;
   /** Why it doesn't count, and what can be done about it. */
   text: string;
-  /** It is the answer that the lane waits for, with a placeholder left in it. */
-  isUnfilled?: true;
+  /** The agent's name, if its lane waits for this answer and it left a placeholder in it. */
+  unfilledBy?: string;
 }
 
 type LostReturnsOf = (taskId: string, standing: TaskStanding) => readonly LostReturn[];
@@ -119,7 +119,7 @@ function unfilledReturn({ agent, lines }: UnfilledReturn, { agents }: OpsSnapsho
   const name = nameOnBoard(agent, agents);
   const left = lines.map((line) => `“${line}”`).join(", ");
   return {
-    isUnfilled: true,
+    unfilledBy: name,
     label: `${name}’s return is incomplete`,
     text: `${name} tried to return this, but left the template’s text in ${left}, so it doesn’t count: have it return again with that filled in.`,
   };

@@ -280,6 +280,20 @@ test("stays with the return that is being judged when another agent returns too"
   screen.getByText("“Sorted upwards.”");
 });
 
+test("names the agent whose return is incomplete, until another one has returned", async () => {
+  const work = await makeActBoard("IN_PROGRESS");
+  for (const agent of ["codex", "claude"]) await work.dispatch(agent, { id: `d-${agent}` });
+  const said = { taskId: TASK, agent: "codex", dispatchId: "d-codex", state: "REVIEW_READY" };
+  const tried = signalBlock({ ...said, verdict: "<short result>" });
+  await writeFile(work.filePath, `${await work.packet()}\n${tried}\n`);
+  board = work.boardFolderPath;
+  await openPage([], TASK);
+  await screen.findByText("Codex tried to return this, but its return doesn’t count.");
+  await returnWork(work, "claude");
+  await act(() => boardClient.getState().refresh());
+  await screen.findByText(/^An agent says this is done/);
+});
+
 /** The operator has accepted the work of Claude Code, and Codex is still at the same task. */
 async function acceptOneOfTwo(): Promise<ActBoard> {
   const work = await makeActBoard("IN_PROGRESS");

@@ -229,11 +229,13 @@ export function OpenTask({ row, openedAt, onOpenTask, ...rest }: Props) {
 /** The row as it would be if only this agent had the task. */
 function rowOfLane(row: LedgerRow, lane: LaneStanding, ops: OpsSnapshot | null): LedgerRow {
   const { stage, acts, agent } = lane;
+  const ownerName = nameOnBoard(agent, ops?.agents);
   const standing = { ...row.standing, stage, acts, lanes: [lane] };
   // Another agent's late return changes the task's State, and not how this work was accepted.
   const acceptedWithOverride =
     isAcceptedStage(stage) && overrideAcceptedTaskIds(ops).has(row.taskId);
-  return { ...row, standing, acceptedWithOverride, ownerName: nameOnBoard(agent, ops?.agents) };
+  const lostReturns = row.lostReturns.filter(({ unfilledBy }) => unfilledBy === ownerName);
+  return { ...row, standing, acceptedWithOverride, ownerName, lostReturns };
 }
 
 /** The agents with which the task can be started. One is enough for a parked task. */

@@ -61,8 +61,8 @@ export interface StandingFacts extends LaneDetails {
   agent: string;
   /** The agent's own report, if the operator may see it. */
   agentReport: AgentReport | null;
-  /** The agent tried to return, and left a placeholder in its block. */
-  hasUnfilledReturn?: boolean;
+  /** The name of an agent that tried to return, and left a placeholder in its block. */
+  unfilledBy?: string | undefined;
 }
 
 export function standingFactsOf(row: LedgerRow, lanes: LaneDetails = {}): StandingFacts {
@@ -70,7 +70,7 @@ export function standingFactsOf(row: LedgerRow, lanes: LaneDetails = {}): Standi
   return {
     ...{ ...lanes, standing, run, acceptedWithOverride, agent },
     agentReport: visibleAgentReport(row),
-    hasUnfilledReturn: row.lostReturns.some(({ isUnfilled }) => isUnfilled),
+    unfilledBy: row.lostReturns.find(({ unfilledBy }) => unfilledBy)?.unfilledBy,
   };
 }
 
@@ -94,12 +94,12 @@ export function whereItStands(facts: StandingFacts): Guidance {
   if (state === "BLOCKED") return facts.standing.lanes[0]?.asksOperator ? asked(facts) : BLOCKED;
   const guidance = BY_STAGE[stage](facts);
   const [next] = acts;
-  const { agent, hasUnfilledReturn } = facts;
+  const { unfilledBy } = facts;
   return {
     ...(next && { button: next }),
     ...guidance,
-    ...(hasUnfilledReturn && {
-      stands: `${agent} tried to return this, but its return doesn’t count.`,
+    ...(unfilledBy && {
+      stands: `${unfilledBy} tried to return this, but its return doesn’t count.`,
     }),
   };
 }
