@@ -48,7 +48,11 @@ test("tells of each agent's part in the order of the record", () => {
   // The clock was set back before each run.
   const run = (agent: string, dispatchId: string, changes: Partial<RunRecord> = {}) =>
     runRecord(dispatchId, { agent, dispatchId, startedAt: "2001-01-01T00:00:00Z", ...changes });
-  const runs = [run("claude", "d-2", { status: "failed" }), run("codex", "d-1")];
+  const runs = [
+    run("codex", "d-3"),
+    run("claude", "d-2", { status: "failed" }),
+    run("codex", "d-1", { returnLane: "log-fallback" }),
+  ];
   const told = taskStorySentences(taskTimeline(row, { steps, runs }));
   expect(told.map(({ sentence }) => sentence)).toEqual([
     "codex was put on the task.",
@@ -58,6 +62,7 @@ test("tells of each agent's part in the order of the record", () => {
     "codex ran and returned its work.",
     'You asked codex for changes: "Mend the form"',
     "codex was put on the task again.",
+    "codex finished its run.",
     "codex returned its work.",
     "You accepted the work of codex ✓ — a receipt was minted.",
     "The work of codex was merged into your branch.",

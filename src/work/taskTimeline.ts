@@ -18,7 +18,7 @@ export type TimelineEntry = {
   | { kind: "liveness"; actor?: string; status: RunStatus }
   | { kind: "measurement"; measurement: { label: string; value: string } }
   | { kind: "verify"; verify: TimelineVerify }
-  /** `hasRun` is set when the agent did it in a run that ended normally. */
+  /** `hasRun` is set when a run that ended normally brought it. */
   | {
       kind: "return";
       actor?: string;
@@ -104,14 +104,14 @@ function recordedActs(
         const entry = { ...about, kind: step.kind, ...(isAgain && { isAgain }) };
         const run = runOf.get(step);
         const next = steps.slice(index + 1).find((later) => later.agent === agent);
-        const isTold = next?.kind === "return" && run?.status === "exited";
+        const isTold = next?.kind === "return" && hasBroughtReturn(run);
         return run && !isTold ? [entry, runEntry(run, actorOf(run))] : [entry];
       }
       case "return": {
         const dispatch = steps
           .slice(0, index)
           .findLast((before) => before.agent === agent && before.kind !== "return");
-        const hasRun = dispatch !== undefined && runOf.get(dispatch)?.status === "exited";
+        const hasRun = dispatch !== undefined && hasBroughtReturn(runOf.get(dispatch));
         const { kind, isUnfinished, question } = step;
         return [{ ...about, kind, hasRun, isUnfinished, question }];
       }
@@ -162,6 +162,11 @@ function runsOfDispatches(
     if (dispatch && !runOf.has(dispatch)) runOf.set(dispatch, run);
   }
   return runOf;
+}
+
+/** Otherwise the return came from elsewhere, such as the agent's own terminal. */
+function hasBroughtReturn(run: RunRecord | undefined): boolean {
+  return run?.status === "exited" && run.returnLane !== null;
 }
 
 function runEntry(
