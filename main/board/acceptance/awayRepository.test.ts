@@ -65,7 +65,7 @@ test("no checks are recorded for a copy that isn't there, until the told command
   shop.git("worktree", "remove", copy);
   const command = `git worktree add "${copy}" cv/claude/${request.taskId}`;
   await expect(verifyReturnedPacket(request)).rejects.toThrow(
-    `No checks ran, because the copy isn't at ${copy} any more. “${command}”, run in its repository, brings it back.`,
+    `No checks ran, because the copy isn't at ${copy} any more. “${command}”, run in its repository, brings it back if that branch has its work.`,
   );
   expect([await records(), await packet()]).toEqual(before);
   execSync(command, { cwd: shop.top, stdio: "ignore" });

@@ -167,7 +167,7 @@ async function howToBringBack(eventPath: string, taskId: string, copy: string): 
   const branch = textOrEmpty(pins.at(-1)?.sandboxBranch);
   const place = quotedForShell(copy);
   if (place === null || !isPlainInShell(branch)) return "";
-  return ` “git worktree add ${place} ${branch}”, run in its repository, brings it back.`;
+  return ` “git worktree add ${place} ${branch}”, run in its repository, brings it back if that branch has its work.`;
 }
 
 /**
