@@ -38,6 +38,6 @@ async function briefOf({ id, record }: FoundDispatch) {
 async function listOpen(connection: Connection): Promise<string> {
   const waiting = (await openDispatches(connection)).filter(({ waitsForAgent }) => waitsForAgent);
   return waiting.length === 0
-    ? `No task on the board ${connection.board} waits for ${connection.agent}.`
+    ? `No task on the board ${connection.board} waits for ${connection.agent}. Those in the backlog do so only after the operator has pressed “Start this task” in Ostrand.`
     : `Read one of them with its dispatch_id:\n${dispatchList(waiting)}`;
 }

@@ -157,7 +157,7 @@ test("an agent gets no orders that came with a board, and still those of the ope
   const keep = (content: object) => writeFile(ownOrders, JSON.stringify(content));
   await keep({});
   expect((await call("corvane_get_task")).text).toBe(
-    `No task on the board ${board} waits for claude.`,
+    `No task on the board ${board} waits for claude. Those in the backlog do so only after the operator has pressed “Start this task” in Ostrand.`,
   );
   for (const answer of await readBoth(dispatch_id)) {
     expect(answer).toEqual({ refused: true, text: expect.stringContaining("came with the board") });
