@@ -244,6 +244,13 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "run",
   ],
   [
+    "an agent that wasn't seen at work",
+    told("given", { acts: ["run"], lanes: [lane()] }),
+    "This was started — no agent has been seen working on it yet.",
+    "Run its agent, unless it is at work in a terminal",
+    "run",
+  ],
+  [
     "an agent that Ostrand can't run",
     told("given", { acts: ["handOver"], lanes: [lane()] }),
     "This was started — no agent has been seen working on it yet.",
@@ -254,7 +261,7 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "runs that weren't read",
     told("given", {}, { run: undefined }),
     "This was started.",
-    "Run its agent",
+    "Run its agent, unless it is at work in a terminal",
     "",
   ],
   [
