@@ -162,6 +162,24 @@ test.each(PAGES)("keeps a reason on %s while another agent begins and asks", asy
   expect(await written()).toEqual([accept, "I have read it."]);
 });
 
+test("says beside the verdict how the checks went, and moves no button by that", async () => {
+  await begins("claude");
+  await returns("claude");
+  repository.commit({ "list.txt": "mine\n" });
+  await page.setViewportSize({ width: 911, height: 512 });
+  await openTaskOn("#/ledger");
+  const accept = page.getByRole("button", { name: "Accept", exact: true });
+  const place = await accept.boundingBox();
+  await page.getByRole("button", { name: "Run checks" }).click();
+  const said = page.getByText(
+    "1 check passed — but your branch changed the same lines, so it can’t be merged",
+  );
+  await expect.poll(() => said.evaluate(isOnTop)).toBe(true);
+  expect(await accept.boundingBox()).toEqual(place);
+  await page.getByRole("button", { name: "Request changes" }).click();
+  await said.waitFor({ state: "hidden" });
+});
+
 test("leaves the pressed button in its place, and merges one agent's work while another one works", async () => {
   await begins("claude");
   await returns("claude");

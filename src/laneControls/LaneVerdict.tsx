@@ -11,7 +11,8 @@ import { isReviewDue } from "../lanes/gauntletArming.js";
 import { pendingSteeringForLane } from "../lanes/laneAssignments.js";
 import { latestLaneReturn } from "../lanes/laneRecords.js";
 import type { LaneTarget } from "../lanes/laneTarget.js";
-import { laneVerifyRecord, latestVerifyOnPin } from "../lanes/verifyState.js";
+import { mergeObstacles } from "../lanes/mergeObstacle.js";
+import { laneVerifyRecord, latestVerifyOfReturn, latestVerifyOnPin } from "../lanes/verifyState.js";
 import { proposedChanges } from "./acts/askForChanges.js";
 import {
   type LaneActName,
@@ -23,6 +24,7 @@ import { isMergeConflict } from "./acts/mergeLane.js";
 import { LaneAcceptControl } from "./LaneAcceptControl.js";
 import { LaneRequestChangesControl } from "./LaneRequestChangesControl.js";
 import { useNextStep } from "./useNextStep.js";
+import { verifyStateBanner } from "./verifyBanner.js";
 import "./laneVerdict.css";
 
 export type ReviewVerdict = "accepted" | "accepted_with_override" | "changes_requested";
@@ -41,6 +43,8 @@ interface Props {
   target: LaneTarget;
   standing: TaskStanding;
   disabled?: boolean;
+  /** Given where a return is on screen. It is long, and hides how its checks went. */
+  reviewedAgent?: string | null;
   onRefresh: () => Promise<unknown>;
   onReviewed?: ((verdict: ReviewVerdict) => void) | undefined;
 }
@@ -72,6 +76,10 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
     canJudge && own.stage === "merged" && latestLaneReturn(ops, taskId, agentId)?.verdict?.trim();
   // Beside a question of the agent, they stand there.
   const notes = canJudge && !own.awaitsAnswer ? pendingSteeringForLane(ops, props.target) : [];
+  const isChecked =
+    props.reviewedAgent !== undefined &&
+    own?.stage === "returned" &&
+    latestVerifyOfReturn(ops, taskId, agentId) !== undefined;
   return (
     <div className="lane-verdict" ref={tellHeight}>
       {said && <Quote claim>“{said}”</Quote>}
@@ -112,6 +120,12 @@ export function LaneVerdict({ ops, boardFolderPath, standing, disabled, ...props
           })}
           onRequested={() => tell("changes_requested")}
         />
+      )}
+      {isChecked && (
+        <p className="checked muted">
+          {verifyStateBanner(state).label}
+          {obstacle && mergeObstacles[obstacle].said}
+        </p>
       )}
     </div>
   );
