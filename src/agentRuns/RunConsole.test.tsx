@@ -33,11 +33,15 @@ test("shows the known runs and the problem if the list can't be read", () => {
   screen.getByText(/^1 run · codex/);
 });
 
-test("names in the icon's label the live run that it can stop", () => {
+test("names the live run that its icon stops, also to those who see it", async () => {
   const onOpen = vi.fn();
   showRuns([running("a")]);
   render(<RunConsole variant="icon" onOpen={onOpen} />);
-  fireEvent.click(screen.getByRole("button", { name: "Stop the live run: TASK-0042 → codex" }));
+  const name = "Stop the live run: TASK-0042 → codex";
+  const stop = screen.getByRole("button", { name });
+  fireEvent.focus(stop);
+  await screen.findByRole("tooltip", { name });
+  fireEvent.click(stop);
   expect(stopAgentRun).toHaveBeenCalledWith("a");
   fireEvent.click(screen.getByRole("button", { name: /^1 run · codex/ }));
   expect(onOpen).toHaveBeenCalled();

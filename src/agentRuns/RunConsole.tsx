@@ -5,6 +5,7 @@ import { errorWhyText } from "../board/boardStatus.js";
 import { useAgentNames } from "../board/useAgentNames.js";
 import { Button } from "../components/ui/Button.js";
 import { Mark } from "../components/ui/Mark.js";
+import { Tooltip } from "../components/ui/Tooltip.js";
 import { UserMessageView } from "../components/ui/UserMessageView.js";
 import { RunAgain } from "../laneControls/RunAgain.js";
 import { useNow } from "../lib/useNow.js";
@@ -79,18 +80,16 @@ function IconConsole({ summary, unreadable, onOpen }: IconProps) {
   const stopLabel = run && `Stop the live run: ${run.taskId} → ${summary?.agent}`;
   return (
     <section className="run-console icon" aria-label="Agent runs">
-      <Button kind="quiet" aria-label={label} title={label} onClick={onOpen}>
-        <Mark state={unreadable || !summary ? "failed" : summary.mark} />
-        {badge}
-      </Button>
+      <Tooltip text={label} side="right">
+        <Button kind="quiet" aria-label={label} onClick={onOpen}>
+          <Mark state={unreadable || !summary ? "failed" : summary.mark} />
+          {badge}
+        </Button>
+      </Tooltip>
       {run && (
-        <Button
-          kind="quiet"
-          icon={Square}
-          aria-label={stopLabel}
-          title={stopLabel}
-          onClick={() => stopRun(run)}
-        />
+        <Tooltip text={stopLabel} side="right">
+          <Button kind="quiet" icon={Square} aria-label={stopLabel} onClick={() => stopRun(run)} />
+        </Tooltip>
       )}
     </section>
   );
