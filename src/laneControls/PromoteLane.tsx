@@ -8,6 +8,7 @@ import { Log } from "../components/ui/Log.js";
 import { Measured } from "../components/ui/Measured.js";
 import { isWebShell } from "../lib/bridge.js";
 import { escapedName } from "../lib/fileNames.js";
+import { useEffectOnTurn } from "../lib/useEffectOnTurn.js";
 import { type LanePlace, laneAct, useLaneAct } from "./acts/laneActs.js";
 import { laneDrafts } from "./acts/laneDraftForms.js";
 import { gitCommand, mergeCommand, mergedText, promoteLane } from "./acts/mergeLane.js";
@@ -48,6 +49,11 @@ function Promotion({
   const place = { boardFolderPath, taskId, lane: laneControlId(taskId, agentId) };
   const [phase, act] = useLaneAct("merge", place);
   const mergeNow = useRef<HTMLButtonElement>(null);
+  const question = useRef<HTMLParagraphElement>(null);
+  // What comes of the merge will stand there. Once it has ended, he may be reading elsewhere.
+  useEffectOnTurn(phase?.kind === "submitting", () =>
+    question.current?.scrollIntoView({ block: "nearest" }),
+  );
 
   if (phase?.kind === "answered") {
     const { result } = phase;
@@ -88,7 +94,7 @@ function Promotion({
   return (
     <div className="stack">
       {/* The focus goes on to the button, so a screen reader learns of the question only here. */}
-      <p role="status">
+      <p ref={question} role="status">
         Merge {branch} into {baseBranch ?? "the repo's current branch"}? The gate refuses unverified
         work; a conflicted merge is aborted and your tree left untouched.
       </p>
