@@ -1,11 +1,19 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import type { RunStartInput } from "../common/runs/runs.js";
 import type { TestRepository } from "../main/repository/testing/testRepository.js";
 import { type Machine, openOnBoard, type RunningApp, sharedMachine } from "./machine.js";
-import { createTask, dispatchTo, enterNotes, isOnTop, openListWorkshop } from "./workshop.js";
+import {
+  createTask,
+  dispatchTo,
+  enterNotes,
+  isOnTop,
+  openListWorkshop,
+  pressKey,
+  pressNext,
+} from "./workshop.js";
 
 let machine: Machine;
 let board: string;
@@ -178,6 +186,39 @@ test("says beside the verdict how the checks went, and moves no button by that",
   expect(await accept.boundingBox()).toEqual(place);
   await page.getByRole("button", { name: "Request changes" }).click();
   await said.waitFor({ state: "hidden" });
+});
+
+test("shows in a small window of the notes what came of a merge, and whose work it is", async () => {
+  await begins("claude");
+  await returns("claude");
+  await page.setViewportSize({ width: 911, height: 512 });
+  await openOnBoard(app, board);
+  await enterNotes(app);
+  await page.getByRole("button", { name: "Review the return" }).press("Enter");
+  const lane = page.locator("[data-testid=crew-lane][data-agent=claude]");
+  const expectInSight = (part: Locator) =>
+    expect.poll(() => part.evaluate(isOnTop).catch(() => false)).toBe(true);
+  await pressKey(lane, "Accept");
+  await pressKey(lane, "Accept anyway…");
+  await page.keyboard.type("I have read it.");
+  await pressKey(lane, "Accept with recorded override");
+  for (const step of ["Land this lane…", "Merge now"]) await pressNext(page, step);
+  await lane
+    .getByLabel(/^Override reason/)
+    .and(page.locator(":focus"))
+    .waitFor();
+  await expectInSight(lane.getByText("Claude", { exact: true }));
+  const again = lane.getByRole("button", { name: "Merge now" });
+  await again.evaluate((button) => {
+    const text = button.closest(".body");
+    const above = text?.getBoundingClientRect().top ?? 0;
+    text?.scrollBy(0, button.getBoundingClientRect().top - above);
+  });
+  expect(await again.evaluate(isOnTop)).toBe(false);
+  for (const _ of ["cancel", "Merge now"]) await page.keyboard.press("Shift+Tab");
+  await expectInSight(again.and(page.locator(":focus")));
+  await pressKey(lane, "Merge with recorded override");
+  await expectInSight(lane.getByText(/^Landed cv\/claude/));
 });
 
 test("leaves the pressed button in its place, and merges one agent's work while another one works", async () => {
