@@ -392,7 +392,7 @@ function workspaceLines({ copy }: BriefInput): string[] {
         ]
       : []),
     "If you need a package that no rule forbids, and can't install it, list it where the project lists its packages, such as `package.json`, finish the work with it, and name it in your return. The operator installs it.",
-    "If another command is refused, nobody can allow it during your run. Go on without it, and give the operator the exact command, to run in the workspace himself.",
+    "If another command is refused, go on without it, and give the operator the exact command, to run in the workspace himself. If Ostrand started you, nobody can allow it or answer you before you return, so if a question stops you, return it as BLOCKED.",
     "The operator has your work in his own folder only once he has merged it, which comes after his accept.",
     "Include `workspace=` in your TAVRIN_SIGNAL so the operator can verify your sandbox.",
     ...(emptySubmodules.length > 0
