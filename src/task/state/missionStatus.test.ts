@@ -4,7 +4,7 @@ import type { VerifyState } from "../../lanes/verifyState.js";
 import type { CrewLaneStatus, ProjectRecord } from "../../project/projectRecord.js";
 import type { LaneEvidence } from "./laneEvidence.js";
 import { launchControl, missionStatus, missionSteps, prefersChecking } from "./missionStatus.js";
-import { panelStatus } from "./taskHeaderTexts.js";
+import { panelStatus, taskPrimaryAction } from "./taskHeaderTexts.js";
 
 const lane = (id: string, status: CrewLaneStatus["status"], returnState?: string) => ({
   id,
@@ -118,6 +118,16 @@ test.each([
 ] as const)("leads to the same next step as the other pages: %s", (nextAct, headline, next) => {
   const status = missionStatus({ ...facts({ crewStatus: both }), nextAct });
   expect(status).toMatchObject({ headline, next: expect.stringMatching(next) });
+});
+
+test("names the button that answers an agent, beside the one that makes a second task", () => {
+  const crewStatus = [lane("codex", "returned", "BLOCKED")];
+  const asked = { ...facts({ crewStatus }), nextAct: "unblock", isAsked: true } as const;
+  const { label } = taskPrimaryAction(asked);
+  expect([asked, { ...asked, isAsked: false }].map((given) => launchControl(given).note)).toEqual([
+    `This makes a second task. To answer, press “${label}” above.`,
+    "This makes a second task.",
+  ]);
 });
 
 test("asks for checks only where there are some", () => {

@@ -385,9 +385,9 @@ interface LaunchControl {
  * agents twice.
  */
 export function launchControl(
-  facts: Pick<MissionFacts, "project" | "isLaunching" | "isReviewing">,
+  facts: Pick<MissionFacts, "project" | "isAsked" | "isLaunching" | "isReviewing">,
 ): LaunchControl {
-  const { project, isLaunching, isReviewing } = facts;
+  const { project, isAsked, isLaunching, isReviewing } = facts;
   if (isSourceMissing(facts)) {
     return { label: "Attach source first", closed: "This task needs a source first." };
   }
@@ -397,12 +397,16 @@ export function launchControl(
     return { label: "Launch already sent", closed };
   }
   return {
-    ...(hasAnyReturnedCrew(project) ? RELAUNCH : { label: "Start local agents" }),
+    ...(hasAnyReturnedCrew(project)
+      ? { label: "Relaunch agents", note: isAsked ? ANSWER_INSTEAD : SECOND_TASK }
+      : { label: "Start local agents" }),
     ...(isReviewing && { closed: "A hosted review is running." }),
   };
 }
 
-const RELAUNCH = { label: "Relaunch agents", note: "This makes a second task." };
+const SECOND_TASK = "This makes a second task.";
+/** What the operator writes in the thread answers nobody. */
+const ANSWER_INSTEAD = `${SECOND_TASK} To answer, press “Answer its agent” above.`;
 
 function isWaiting(project: ProjectRecord): boolean {
   return hasLaunchedCrew(project) && !hasAnyReturnedCrew(project);
