@@ -393,7 +393,7 @@ export function launchControl(
   }
   if (isLaunching) return { label: "Starting agents...", closed: "The agents are being started." };
   if (isWaiting(project)) {
-    const closed = "The agents have it already, and get new messages with their next run.";
+    const closed = "The agents read new messages in their next run.";
     return { label: "Launch already sent", closed };
   }
   return {
