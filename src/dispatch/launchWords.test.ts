@@ -2,7 +2,9 @@ import { expect, test } from "vitest";
 import { newProjectRecord } from "../project/newProject.js";
 import type { ChatMessage } from "../project/projectRecord.js";
 import {
+  agentLoopObjective,
   launchNote,
+  newestWords,
   QUICK_ASKS,
   titleOfNextTask,
   WORDS_MAX_CHARS,
@@ -39,6 +41,16 @@ test("calls a project's next task after what the operator wrote last, without a 
   expect(title(said("First"), next, press)).toMatch(/^Cards — Next: groups, with key \[REDACTED/);
   expect(title(said("x".repeat(200)))).toHaveLength(180);
   expect([title(press), titleOfNextTask(after(next))]).toEqual(["Cards", made.title]);
+});
+
+test.each([
+  [[], null],
+  [["Add a total\n\nof it"], "Sort the list\nAdd a total\nof it"],
+  [["Add a total", "Round it:\n\n- up\n- never down"], "… Round it:\n- up - never down"],
+  [["Add a total", `Round it ${"x".repeat(50)}`], `Round it ${"x".repeat(30)}…`],
+])("quotes the end of a conversation in a task for agents: %j", (added, quote) => {
+  const objective = agentLoopObjective(after(...added.map(said)));
+  expect(newestWords(objective, 40)).toBe(quote);
 });
 
 test("cuts only the longest texts if all are too long together, and says what is missing", () => {

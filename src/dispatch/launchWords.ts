@@ -5,6 +5,7 @@
 
 import { TITLE_MAX } from "../../common/board/packet/newTask.js";
 import { withoutSecrets } from "../../common/lib/redaction.js";
+import { singleLine } from "../../common/lib/signalText.js";
 import { projectNote } from "../lanes/projectOfTask.js";
 import { clipOneLine, truncateWithEllipsis } from "../lib/shortTexts.js";
 import { operatorAsk } from "../project/mentionsProject.js";
@@ -42,6 +43,7 @@ export function titleOfNextTask(project: Project): string {
   return clipOneLine(`${project.title} — ${withoutSecrets(last.body)}`, TITLE_MAX);
 }
 
+const ASK = "Operator ask:";
 const ADDED = "Added by the operator since, oldest first:";
 
 /** The objective of a packet that is created for a project. */
@@ -50,7 +52,7 @@ export function agentLoopObjective({ taskId: _, ...project }: Project): string {
   return [
     "Ostrand local agent loop.",
     "",
-    "Operator ask:",
+    ASK,
     ask,
     "",
     ...(added.length > 0 ? [ADDED, ...added.flatMap((words) => [words, ""])] : []),
@@ -64,6 +66,20 @@ export function agentLoopObjective({ taskId: _, ...project }: Project): string {
     "- Append that signal to the canonical packet when possible. If packet append is blocked, return it with the corvane_submit_return tool if you have it, or print the exact fenced TAVRIN_SIGNAL in your final output so it can be recorded from there. A signal left only in a markdown report is recorded as evidence, not as your return, and does not move the task's State.",
     "- Put no report into the workspace unless the operator asks for a report: your return and your last message are enough.",
   ].join("\n");
+}
+
+const CONVERSATION = new RegExp(`${ASK}\n(.*)\n\n${ADDED}\n(.*)\n\nMission source`, "s");
+
+/**
+ * The last paragraphs of the conversation in such an objective that fit: what is new stands at its
+ * end. Null if it is a single message.
+ */
+export function newestWords(objective: string, limit: number): string | null {
+  const [, ask, added] = CONVERSATION.exec(objective) ?? [];
+  if (added === undefined) return null;
+  const [cut, ...paragraphs] = `\n\n${ask}\n\n${added}`.slice(2 - limit).split("\n\n");
+  if (paragraphs.length === 0) return clipOneLine(added.split("\n\n").at(-1), limit);
+  return (cut ? "… " : "") + paragraphs.map(singleLine).join("\n");
 }
 
 function sourceLines({ source, workflow }: Project): string[] {

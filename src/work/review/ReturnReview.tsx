@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react";
 import { profileForAgent } from "../../../common/agents/agentVendors.js";
 import { repositoryBesideCopy } from "../../../common/repository/copyPlaces.js";
 import type { PacketRecord } from "../../board/packetRecord.js";
-import { taskObjectiveLine } from "../../board/taskObjective.js";
+import { taskObjective, taskObjectiveLine } from "../../board/taskObjective.js";
 import { Block } from "../../components/ui/Block.js";
 import { ChangedFiles } from "../../components/ui/ChangedFiles.js";
 import { LinkButton } from "../../components/ui/LinkButton.js";
@@ -10,6 +10,7 @@ import { Mark } from "../../components/ui/Mark.js";
 import { Measured } from "../../components/ui/Measured.js";
 import { Quote } from "../../components/ui/Quote.js";
 import { toneClass } from "../../components/ui/tone.js";
+import { newestWords } from "../../dispatch/launchWords.js";
 import { signalChangedFiles } from "../../drift/changedFiles.js";
 import { conflictsForTask } from "../../drift/fileConflicts.js";
 import { useFileConflicts } from "../../drift/fileConflictsContext.js";
@@ -53,6 +54,8 @@ interface Props {
   onOpenTask: (taskId: string) => void;
 }
 
+const ASK_MAX = 600;
+
 /**
  * Shows a returned lane for the operator's verdict. Each block says where its content comes from.
  * Whatever has nothing to say about this return stands only under "What was checked".
@@ -86,11 +89,19 @@ export function ReturnReview({ lane, packet, project, diff, remedy, onOpenTask }
 
   const guardBlock = runGuardBlock({ ...guard, look });
 
-  const ask = taskObjectiveLine(packet.bodyMarkdown, 600) ?? packet.title.trim();
+  const text = packet.bodyMarkdown;
+  const ask =
+    newestWords(taskObjective(text) ?? "", ASK_MAX) ??
+    taskObjectiveLine(text, ASK_MAX) ??
+    packet.title.trim();
   return (
     <section aria-label="Return review" className="return-review">
       <Block heading="The ask" title="your request — the task record (packet:objective)">
-        {ask ? <Quote>“{ask}”</Quote> : <p>The task record carries no objective text.</p>}
+        {ask ? (
+          <Quote className="as-written">“{ask}”</Quote>
+        ) : (
+          <p>The task record carries no objective text.</p>
+        )}
       </Block>
       <AgentsReport {...report} ops={ops} />
       <Block
