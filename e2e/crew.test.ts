@@ -99,6 +99,7 @@ test("lets two agents work on one task in separate copies, and merges their work
   await thread.getByRole("button", { name: "Relaunch agents" }).press("Enter");
   const question = page.getByRole("alertdialog", { name: "Make a second task?" });
   await question.getByText("A new task beside it goes to Codex and Claude").waitFor();
+  await question.getByText(`The work on ${taskId} isn’t merged yet`).waitFor();
   await page.keyboard.press("Enter");
   await question.waitFor({ state: "hidden" });
   await thread.getByRole("button", { name: "Request changes" }).press("Enter");

@@ -20,6 +20,7 @@ export function freshOps(changes: Partial<OpsSnapshot> = {}): OpsSnapshot {
     eventChain: { status: "verified" },
     heldLanes: [],
     laneAssignments: [],
+    formerAssignees: [],
     latestLaneReturns: [],
     recentDispatches: [],
     recentVerifies: [],
@@ -30,6 +31,7 @@ export function freshOps(changes: Partial<OpsSnapshot> = {}): OpsSnapshot {
     promotions: [],
     changeRequests: [],
     pausedTasks: [],
+    openedReturns: [],
     agents: AGENTS as AgentProfile[],
     ...changes,
   };

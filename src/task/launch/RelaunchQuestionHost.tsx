@@ -28,6 +28,9 @@ export function RelaunchQuestionHost() {
         {request.taskId} stays as it is. A new task beside it goes to {request.agents}, and each run
         uses your own model account.
       </p>
+      {request.isUnmerged && (
+        <p>The work on {request.taskId} isn’t merged yet, so they start without it.</p>
+      )}
       <p className="hint">
         To have {request.taskId} changed, request changes in Crew status instead.
       </p>

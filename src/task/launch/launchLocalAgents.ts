@@ -4,6 +4,7 @@ import { boardClient } from "../../board/useBoard.js";
 import { type CrewAnswer, mayLaunch } from "../../dispatch/mayStart.js";
 import type { StartRefusal } from "../../dispatch/startRefusal.js";
 import { termsOfPacket } from "../../drift/textCheck/packetDecisions.js";
+import { isWorkUnmerged } from "../../lanes/unmergedWork.js";
 import { getTavrinBridge } from "../../lib/bridge.js";
 import { clockTime } from "../../lib/times.js";
 import { projectCrew } from "../../project/crew.js";
@@ -127,7 +128,13 @@ async function launch(
 
 async function isSecondWanted(project: ProjectRecord, taskId: string): Promise<boolean> {
   const agents = projectCrew(project).map((id) => agentDisplayName(id));
-  const question = { taskId, agents: new Intl.ListFormat("en").format(agents) };
+  const { opsSnapshot, packetsById } = boardClient.getState();
+  const state = packetsById.get(taskId)?.state ?? "UNKNOWN";
+  const question = {
+    taskId,
+    agents: new Intl.ListFormat("en").format(agents),
+    isUnmerged: opsSnapshot !== null && isWorkUnmerged(opsSnapshot, taskId, state),
+  };
   return (await relaunchQuestions.ask(question)) === true;
 }
 

@@ -5,6 +5,8 @@ interface Relaunch {
   taskId: string;
   /** Their names, as part of a sentence. */
   agents: string;
+  /** The new task begins without its work. */
+  isUnmerged: boolean;
 }
 
 /** Asked before all agents of a project get a second task, which costs another run of each. */
