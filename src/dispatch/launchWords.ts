@@ -68,15 +68,15 @@ export function agentLoopObjective({ taskId: _, ...project }: Project): string {
   ].join("\n");
 }
 
-const CONVERSATION = new RegExp(`${ASK}\n(.*)\n\n${ADDED}\n(.*)\n\nMission source`, "s");
-
 /**
  * The last paragraphs of the conversation in such an objective that fit: what is new stands at its
  * end. Null if it is a single message.
  */
 export function newestWords(objective: string, limit: number): string | null {
-  const [, ask, added] = CONVERSATION.exec(objective) ?? [];
+  const said = objective.slice(0, objective.lastIndexOf("\n\nMission source"));
+  const [first = "", added] = said.split(`\n\n${ADDED}\n`);
   if (added === undefined) return null;
+  const ask = first.slice(first.indexOf(ASK) + ASK.length).trim();
   const [cut, ...paragraphs] = `\n\n${ask}\n\n${added}`.slice(2 - limit).split("\n\n");
   if (paragraphs.length === 0) return clipOneLine(added.split("\n\n").at(-1), limit);
   return (cut ? "… " : "") + paragraphs.map(singleLine).join("\n");

@@ -5,15 +5,14 @@ import { isWorkUnmerged } from "./unmergedWork.js";
 
 const taskId = "TASK-0001";
 
-/** A task that Codex and then Claude returned, and of which the operator accepted Codex's work. */
-function opsAfter(returns: Record<string, [at: number, files: number]>, fate?: AcceptedFate) {
-  const lanes = Object.entries(returns).map(([agent, [chainPosition, files]]) => ({
+/** A task that agents returned, each at its place on the record, perhaps with an accept after it. */
+function opsAfter(returns: Record<string, number>, fate?: AcceptedFate) {
+  const lanes = Object.entries(returns).map(([agent, chainPosition]) => ({
     ...{ taskId, agent, laneId: `${agent}::${taskId}`, assignmentId: agent, chainPosition: 1 },
     ...{ id: agent, pin: { sandboxWorkspace: `/copies/${agent}` } },
     returned: {
       ...{ taskId, agent, chainPosition, chainHash: agent },
       work: { state: "REVIEW_READY", chainPosition, chainHash: agent },
-      scopeNote: `observed ${files} changed file(s) — packet declares no scope`,
     },
   }));
   return freshOps({
@@ -25,15 +24,14 @@ function opsAfter(returns: Record<string, [at: number, files: number]>, fate?: A
 }
 
 test.each([
-  ["changes wait for a verdict", opsAfter({ codex: [2, 3] }), true],
-  ["only a report came back", opsAfter({ codex: [2, 0] }), false],
-  ["accepted work waits for its merge", opsAfter({ codex: [2, 3] }, { kind: "waits" }), true],
-  ["it was merged", opsAfter({ codex: [2, 3], claude: [3, 1] }, { kind: "merged" }), false],
-  [
-    "and another agent came late",
-    opsAfter({ codex: [2, 3], claude: [6, 1] }, { kind: "merged" }),
-    false,
-  ],
-])("knows whether a next task begins without this one's work: %s", (_, ops, isUnmerged) => {
-  expect(isWorkUnmerged(ops, taskId, "REVIEW_READY")).toBe(isUnmerged);
+  ["changes wait for a verdict", opsAfter({ codex: 2, claude: 3 }), true],
+  ["nothing was changed, or it was merged by hand", opsAfter({ codex: 2 }), false],
+  ["accepted work waits for its merge", opsAfter({ codex: 2 }, { kind: "waits" }), true],
+  ["it was merged", opsAfter({ codex: 2, claude: 3 }, { kind: "merged" }), false],
+  ["another agent came late", opsAfter({ codex: 2, claude: 6 }, { kind: "merged" }), false],
+])("knows whether a next task begins without this one's work: %s", async (_, ops, isUnmerged) => {
+  const file = { path: "list.txt", status: "M" };
+  const diffOf = async (copy: string) => ({ files: copy === "/copies/claude" ? [file] : [] });
+  const task = { taskId, state: "REVIEW_READY" } as const;
+  expect(await isWorkUnmerged(ops, task, diffOf)).toBe(isUnmerged);
 });

@@ -128,13 +128,16 @@ async function launch(
 
 async function isSecondWanted(project: ProjectRecord, taskId: string): Promise<boolean> {
   const agents = projectCrew(project).map((id) => agentDisplayName(id));
-  const { opsSnapshot, packetsById } = boardClient.getState();
-  const state = packetsById.get(taskId)?.state ?? "UNKNOWN";
-  const question = {
-    taskId,
-    agents: new Intl.ListFormat("en").format(agents),
-    isUnmerged: opsSnapshot !== null && isWorkUnmerged(opsSnapshot, taskId, state),
-  };
+  const { folderPath: boardFolderPath, opsSnapshot, packetsById } = boardClient.getState();
+  const bridge = getTavrinBridge();
+  const task = { taskId, state: packetsById.get(taskId)?.state ?? "UNKNOWN" };
+  const isUnmerged =
+    bridge && boardFolderPath && opsSnapshot
+      ? await isWorkUnmerged(opsSnapshot, task, (workspacePath) =>
+          bridge.laneDiff({ workspacePath, boardFolderPath, taskId }),
+        )
+      : false;
+  const question = { taskId, agents: new Intl.ListFormat("en").format(agents), isUnmerged };
   return (await relaunchQuestions.ask(question)) === true;
 }
 
