@@ -78,7 +78,11 @@ export function newestWords(objective: string, limit: number): string | null {
   if (added === undefined) return null;
   const ask = first.slice(first.indexOf(ASK) + ASK.length).trim();
   const [cut, ...paragraphs] = `\n\n${ask}\n\n${added}`.slice(2 - limit).split("\n\n");
-  if (paragraphs.length === 0) return clipOneLine(added.split("\n\n").at(-1), limit);
+  if (paragraphs.length === 0) {
+    // A pasted log says little without the words before it.
+    const [last = "", before = ""] = added.split("\n\n").reverse();
+    return clipOneLine(before.length < limit / 2 ? `${before} ${last}` : last, limit);
+  }
   return (cut ? "… " : "") + paragraphs.map(singleLine).join("\n");
 }
 

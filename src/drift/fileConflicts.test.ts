@@ -123,6 +123,7 @@ it("names no pair where one task was started after the other's work was merged",
     { promotions: [merge], acceptedTasks: [] },
     { promotions: [], acceptedTasks: [byHand] },
     { promotions: [{ ...merge, at: before }], acceptedTasks: [byHand] },
+    { promotions: [merge], acceptedTasks: [{ ...byHand, foundAt: before }] },
   ]) {
     const left = (created: string, started?: string) => {
       const signals = started ? [{ action: "dispatch", at: started } as SignalRecord] : [];

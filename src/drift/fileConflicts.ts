@@ -305,7 +305,8 @@ export function withoutSuccessors(
 ): FileConflict[] {
   const mergedAt = new Map(promotions.map(({ taskId, at }) => [taskId, Date.parse(at)]));
   for (const { taskId, foundAt } of acceptedTasks) {
-    if (foundAt !== undefined) mergedAt.set(taskId, Date.parse(foundAt));
+    if (foundAt === undefined) continue;
+    mergedAt.set(taskId, Math.max(Date.parse(foundAt), mergedAt.get(taskId) ?? 0));
   }
   // Many tasks can have changed the same file, so that there are far more pairs than tasks.
   const starts = new Map<string, number>();

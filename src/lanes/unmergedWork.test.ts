@@ -6,7 +6,11 @@ import { isWorkUnmerged } from "./unmergedWork.js";
 const taskId = "TASK-0001";
 
 /** A task that agents returned, each at its place on the record, perhaps with an accept after it. */
-function opsAfter(returns: Record<string, number>, fate?: AcceptedFate) {
+function opsAfter(
+  returns: Record<string, number>,
+  fate?: AcceptedFate,
+  choosesNothing?: true,
+): OpsSnapshot {
   const lanes = Object.entries(returns).map(([agent, chainPosition]) => ({
     ...{ taskId, agent, laneId: `${agent}::${taskId}`, assignmentId: agent, chainPosition: 1 },
     ...{ id: agent, pin: { sandboxWorkspace: `/copies/${agent}` } },
@@ -19,7 +23,7 @@ function opsAfter(returns: Record<string, number>, fate?: AcceptedFate) {
     laneAssignments: lanes,
     openLaneDispatches: lanes,
     latestLaneReturns: lanes.map(({ returned }) => returned),
-    acceptedTasks: fate ? [{ taskId, agent: "codex", chainPosition: 5, fate }] : [],
+    acceptedTasks: fate ? [{ taskId, agent: "codex", chainPosition: 5, fate, choosesNothing }] : [],
   } as unknown as Partial<OpsSnapshot>);
 }
 
@@ -28,6 +32,7 @@ test.each([
   ["nothing was changed, or it was merged by hand", opsAfter({ codex: 2 }), false],
   ["accepted work waits for its merge", opsAfter({ codex: 2 }, { kind: "waits" }), true],
   ["it was merged", opsAfter({ codex: 2, claude: 3 }, { kind: "merged" }), false],
+  ["it came after its review", opsAfter({ codex: 2, claude: 6 }, { kind: "merged" }, true), true],
   ["another agent came late", opsAfter({ codex: 2, claude: 6 }, { kind: "merged" }), false],
 ])("knows whether a next task begins without this one's work: %s", async (_, ops, isUnmerged) => {
   const file = { path: "list.txt", status: "M" };

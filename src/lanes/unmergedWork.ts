@@ -1,12 +1,17 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
 import type { StateRead } from "../../common/board/packet/states.js";
 import type { LaneDiff } from "../../common/verify/laneDiff.js";
+import { answerWithin } from "../lib/answerWithin.js";
+import { acceptedWork, isOnlyReviewed } from "./acceptedWork.js";
 import { standingOnBoard } from "./standingOnBoard.js";
 import { trustedDispatchPin } from "./verifyState.js";
 
+/** The operator waits for the answer, and after large changes git takes long. */
+const PATIENCE_MS = 1000;
+
 /**
- * Whether the operator's branch lacks accepted work on the task, or changes that wait for his
- * verdict. What came back once he had chosen another agent's work doesn't count.
+ * Whether the operator's branch lacks the work that he accepted on the task or, as long as he has
+ * chosen none, changes that wait for his verdict.
  */
 export async function isWorkUnmerged(
   ops: OpsSnapshot,
@@ -14,14 +19,14 @@ export async function isWorkUnmerged(
   diffOf: (workspacePath: string) => Promise<Pick<LaneDiff, "files">>,
 ): Promise<boolean> {
   const { lanes } = standingOnBoard({ ops, taskId, state, runs: null });
-  const answers = lanes.map(async ({ agent, stage, lateReturn }) => {
-    if (stage === "accepted") return true;
-    const isReturned = stage === "returned" || stage === "ended";
+  const accepted = acceptedWork(ops, taskId);
+  if (accepted && !isOnlyReviewed(accepted)) return lanes.some(({ stage }) => stage === "accepted");
+  const answers = lanes.map(async ({ agent, stage }) => {
     const copy = trustedDispatchPin(ops, taskId, agent);
-    if (!isReturned || lateReturn || !copy.ok) return false;
-    // He may have merged it by hand.
-    const { files } = await diffOf(copy.workspacePath).catch(() => ({ files: [] }));
-    return files.length > 0;
+    if ((stage !== "returned" && stage !== "ended") || !copy.ok) return false;
+    // He may have merged it by hand. If git can't tell, he is warned.
+    const diff = await answerWithin(PATIENCE_MS, diffOf(copy.workspacePath));
+    return diff === null || diff.files.length > 0;
   });
   return (await Promise.all(answers)).includes(true);
 }

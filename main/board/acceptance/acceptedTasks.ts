@@ -187,7 +187,11 @@ function acceptBy(
   if (isFoundMerge(record.chainHash)) return asMergedByHand(accept, record);
   const count = changed.get(laneControlId(taskId, only)) ?? Number.POSITIVE_INFINITY;
   const isOnlySaid = accept.bringsNothing && count <= (accept.leavesReport ? 1 : 0);
-  return isOnlySaid ? { ...accept, choosesNothing: true } : accept;
+  // A report that the return counted may be gone.
+  const isAsMade =
+    record.workspaceClean === true &&
+    record.workspaceHead === starts.get(copy ?? "")?.sandboxHeadCommit;
+  return isOnlySaid || isAsMade ? { ...accept, choosesNothing: true } : accept;
 }
 
 /** The accept once its agent has worked on, or has a question. */
@@ -238,7 +242,7 @@ function noteLane({ record, taskId, authors }: Entry, lanes: Lanes): void {
 /** The commit of a copy, whether the copy held anything else, and what a merge would have brought. */
 type SeenWork = Pick<
   AcceptedTask,
-  "commit" | "isCommitted" | "leavesReport" | "into" | "onto" | "bringsNothing" | "choosesNothing"
+  "commit" | "isCommitted" | "leavesReport" | "into" | "onto" | "bringsNothing"
 >;
 
 /** What a check or an accept was about. Undefined if the record doesn't say it. */
@@ -267,10 +271,7 @@ function seenWith(accept: BoardEventRecord, checked: SeenWork | undefined): Seen
 
 /** What the lane has done, as far as its first dispatch tells how its copy began. */
 function ofLane(seen: SeenWork, { sandboxHeadCommit, madeOn }: JsonObject = {}): SeenWork {
-  if (seen.commit === sandboxHeadCommit) {
-    // A report that its return counted may be gone.
-    return { ...seen, bringsNothing: true, ...(seen.isCommitted && { choosesNothing: true }) };
-  }
+  if (seen.commit === sandboxHeadCommit) return { ...seen, bringsNothing: true };
   const into = textOrAbsent(madeOn);
   // The operator had no branch checked out, or one for trials, where nothing was left to merge.
   const isElsewhere = seen.into === undefined || (seen.bringsNothing && into !== seen.into);
