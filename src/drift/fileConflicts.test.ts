@@ -113,26 +113,37 @@ it("lists the newest first, and ignores times in the future", () => {
   expect(found.map(({ paths }) => paths[0])).toEqual(["b", "a", "c"]);
 });
 
+const [BEFORE, MERGED, AFTER] = ["T09:00:00Z", "T11:00:00Z", "T12:00:00Z"].map(
+  (time) => `2026-05-01${time}`,
+) as [string, string, string];
+const merge = { taskId: "TASK-1", agent: "codex", chainPosition: 3, at: MERGED };
+const mine = { ...taken("codex"), taskId: "TASK-1" };
+const taskTimes = { "TASK-1": { last: AFTER, accepted: MERGED } };
+
 it("names no pair where one task was started after the other's work was merged", () => {
   const conflicts = detectFileConflicts([returned(1), returned(2, { workspace: "/w/b" })]);
-  const mergedAt = "2026-05-01T11:00:00Z";
-  const merge = { taskId: "TASK-1", agent: "codex", chainPosition: 3, at: mergedAt };
-  const byHand = { ...taken("codex"), taskId: "TASK-1", foundAt: mergedAt };
-  const [before, after] = ["2026-05-01T09:00:00Z", "2026-05-01T12:00:00Z"];
-  for (const merges of [
-    { promotions: [merge], acceptedTasks: [] },
-    { promotions: [], acceptedTasks: [byHand] },
-    { promotions: [{ ...merge, at: before }], acceptedTasks: [byHand] },
-    { promotions: [merge], acceptedTasks: [{ ...byHand, foundAt: before }] },
-  ]) {
-    const left = (created: string, started?: string) => {
-      const signals = started ? [{ action: "dispatch", at: started } as SignalRecord] : [];
-      const packets = new Map([["TASK-2", { created, signals }]]);
-      return withoutSuccessors(conflicts, packets, merges).length;
-    };
-    expect([left(after), left(before), left("")]).toEqual([0, 1, 1]);
-    expect([left(before, after), left(before, before)]).toEqual([0, 1]);
-  }
+  const left = (created: string, started?: string) => {
+    const signals = started ? [{ action: "dispatch", at: started } as SignalRecord] : [];
+    const packets = new Map([["TASK-2", { created, signals }]]);
+    const merges = { promotions: [merge], acceptedTasks: [], taskTimes };
+    return withoutSuccessors(conflicts, packets, merges).length;
+  };
+  expect([left(AFTER), left(BEFORE), left("")]).toEqual([0, 1, 1]);
+  expect([left(BEFORE, AFTER), left(BEFORE, BEFORE)]).toEqual([0, 1]);
+});
+
+it.each<[string, (typeof merge)[], AcceptedTask, number]>([
+  ["merged by hand", [], { ...mine, foundAt: MERGED }, 0],
+  ["merged by hand before its accept", [], { ...mine, bringsNothing: true }, 0],
+  ["merged by hand, and its copy is gone", [], { ...mine, fate: { kind: "nothingLeft" } }, 0],
+  ["merged by hand, and again since", [{ ...merge, at: AFTER }], { ...mine, foundAt: MERGED }, 1],
+  ["only accepted", [], mine, 1],
+  ["only reviewed", [], { ...mine, bringsNothing: true, choosesNothing: true }, 1],
+])("a task began after the other's work was %s", (_, promotions, accepted, left) => {
+  const conflicts = detectFileConflicts([returned(1), returned(2)]);
+  const packets = new Map([["TASK-2", { created: "2026-05-01T11:30:00Z", signals: [] }]]);
+  const merges = { promotions, acceptedTasks: [accepted], taskTimes };
+  expect(withoutSuccessors(conflicts, packets, merges)).toHaveLength(left);
 });
 
 const review = { ...taken("claude"), choosesNothing: true } as const;

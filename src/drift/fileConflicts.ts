@@ -294,6 +294,8 @@ export function conflictSentence(
 
 // Selecting and sorting conflicts
 
+type Merges = Pick<OpsSnapshot, "promotions" | "acceptedTasks" | "taskTimes">;
+
 /**
  * Leaves out pairs where one task was started after the other's work had been merged: it was built on
  * that work.
@@ -301,12 +303,14 @@ export function conflictSentence(
 export function withoutSuccessors(
   conflicts: readonly FileConflict[],
   packets: ReadonlyMap<string, Pick<PacketRecord, "created" | "signals">>,
-  { promotions, acceptedTasks }: Pick<OpsSnapshot, "promotions" | "acceptedTasks">,
+  { promotions, acceptedTasks, taskTimes }: Merges,
 ): FileConflict[] {
   const mergedAt = new Map(promotions.map(({ taskId, at }) => [taskId, Date.parse(at)]));
-  for (const { taskId, foundAt } of acceptedTasks) {
-    if (foundAt === undefined) continue;
-    mergedAt.set(taskId, Math.max(Date.parse(foundAt), mergedAt.get(taskId) ?? 0));
+  for (const { taskId, foundAt, fate, bringsNothing, choosesNothing } of acceptedTasks) {
+    // Work with nothing left to merge when he accepted it was merged by hand before.
+    const isOlder = fate.kind === "nothingLeft" || (bringsNothing && !choosesNothing);
+    const at = foundAt ?? (isOlder ? taskTimes[taskId]?.accepted : undefined);
+    if (at) mergedAt.set(taskId, Math.max(Date.parse(at), mergedAt.get(taskId) ?? 0));
   }
   // Many tasks can have changed the same file, so that there are far more pairs than tasks.
   const starts = new Map<string, number>();

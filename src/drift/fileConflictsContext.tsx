@@ -56,18 +56,29 @@ export function FileConflictsProvider({
   const packetsById = useBoard((board) => board.packetsById);
   const promotions = useBoard((board) => board.opsSnapshot?.promotions);
   const acceptedTasks = useBoard((board) => board.opsSnapshot?.acceptedTasks);
+  const taskTimes = useBoard((board) => board.opsSnapshot?.taskTimes);
   const formerAssignees = useBoard((board) => board.opsSnapshot?.formerAssignees);
   const agents = useBoard((board) => board.opsSnapshot?.agents);
   const { ids, ready } = useRepoIdentities(bridge);
   const found = useMemo(() => {
     const all = ready ? detectFileConflicts(packets, ids) : [];
-    if (!promotions || !acceptedTasks || !formerAssignees || !agents) {
+    if (!promotions || !acceptedTasks || !taskTimes || !formerAssignees || !agents) {
       return { conflicts: all, ready };
     }
-    const open = withoutSuccessors(all, packetsById, { promotions, acceptedTasks });
+    const open = withoutSuccessors(all, packetsById, { promotions, acceptedTasks, taskTimes });
     const conflicts = withoutUnchosen(open, { acceptedTasks, formerAssignees, agents });
     return { conflicts, ready };
-  }, [packets, packetsById, promotions, acceptedTasks, formerAssignees, agents, ids, ready]);
+  }, [
+    packets,
+    packetsById,
+    ids,
+    ready,
+    promotions,
+    acceptedTasks,
+    taskTimes,
+    formerAssignees,
+    agents,
+  ]);
   useConflictWatch(bridge, found);
   return <Found value={found}>{children}</Found>;
 }

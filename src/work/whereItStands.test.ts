@@ -240,7 +240,7 @@ test.each<[what: string, said: string[], stands: string, now: string, button: st
     "work that was sent back",
     told("given", { acts: ["run"], lanes: [lane({ isSentBack: true })] }),
     "You sent this back — its agent hasn’t run again yet.",
-    "Run its agent again",
+    "Run its agent again, unless it is at work in a terminal",
     "run",
   ],
   [

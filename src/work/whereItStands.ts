@@ -376,7 +376,8 @@ function whatChecksSay(verify: VerifyState = { kind: "never_run" }): string {
 }
 
 /** Nobody can tell: a terminal can also be open in the copy without an agent. */
-const RUN_IT = "Run its agent, unless it is at work in a terminal";
+const runIt = (isSentBack = false) =>
+  `Run its agent${isSentBack ? " again" : ""}, unless it is at work in a terminal`;
 
 /** The agent hasn't run since its newest instructions. */
 function given({ standing, run, agent, agentReport }: StandingFacts): Guidance {
@@ -392,7 +393,7 @@ function given({ standing, run, agent, agentReport }: StandingFacts): Guidance {
       };
   // Until the runs were read, it isn't known whether the agent is working.
   if (run === undefined) {
-    const steps = stepsFrom(RUN_IT, later, ACCEPT_IT);
+    const steps = stepsFrom(runIt(lane?.isSentBack), later, ACCEPT_IT);
     return { stands: "This was started.", steps, action: "watch", actionLabel: "Wait a moment" };
   }
   if (agentReport?.status === "quiet") return reportedQuiet(agentReport);
@@ -404,7 +405,7 @@ function givenStep(next: StandingAct | undefined, agent: string, isSentBack = fa
   if (next === "handOver") return `Hand it to ${agent}`;
   if (next === "start")
     return isSentBack ? `Give ${agent} its new instructions` : "Put an agent on it";
-  return isSentBack ? "Run its agent again" : RUN_IT;
+  return runIt(isSentBack);
 }
 
 const QUEUED: Guidance = {

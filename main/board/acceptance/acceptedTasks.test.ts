@@ -156,14 +156,10 @@ test("what an agent returns after it got merged work again isn't merged", () => 
   expect(outdated.get(TASK)?.fate).toEqual({ kind: "waits" });
 });
 
-test("work that the operator merged by hand tells since when his branch has it", async () => {
-  const at = "2026-03-02T12:00:00.000Z";
-  const ofWork = { ...accept, at, workspaceHead: "b", workspaceClean: true };
-  const had = { ...ofWork, merge: { into: "main", onto: "c", files: [] } };
-  const foundAt = (...records: object[]) =>
-    acceptedTasksOf(chainOf(dispatch, ...records)).get(TASK)?.foundAt;
-  expect([foundAt(returned, ofWork), foundAt(returned, had)]).toEqual([undefined, at]);
-  expect(foundAt({ ...returned, scopeNote: "observed 0 changed file(s)" }, had)).toBeUndefined();
-  await noteFoundMerge(chainOf(dispatch, returned, ofWork).at(-1)?.chainHash ?? "");
-  expect(Date.parse(foundAt(returned, ofWork) ?? "")).toBeGreaterThan(Date.parse(at));
+test("work that the operator merged by hand tells when that was found", async () => {
+  const records = chainOf(dispatch, returned, accept);
+  const foundAt = () => acceptedTasksOf(records).get(TASK)?.foundAt;
+  expect(foundAt()).toBeUndefined();
+  await noteFoundMerge(records.at(-1)?.chainHash ?? "");
+  expect(foundAt()).toMatch(/^20/);
 });

@@ -91,10 +91,7 @@ export const acceptsOf = rememberedWithWalk((records: readonly BoardEventRecord[
       .get(taskId)
       ?.map(({ agent, chainPosition }) => ({ agent, chainPosition }));
     if (isOutdated) outdated.set(taskId, task);
-    else {
-      const work = withoutMerge(task, textOrAbsent(records[task.chainPosition - 1]?.at));
-      standing.set(taskId, { ...work, mergedAt: mergedAt.get(taskId), heardAt });
-    }
+    else standing.set(taskId, { ...withoutMerge(task), mergedAt: mergedAt.get(taskId), heardAt });
   }
   return { standing, outdated };
 });
@@ -288,12 +285,9 @@ function asMergedByHand(accept: Accept, { chainHash }: BoardEventRecord): Accept
 }
 
 /** Where the accept itself says that there is nothing to merge, git needn't be asked. */
-function withoutMerge(work: AcceptedTask, acceptedAt: string | undefined): AcceptedTask {
+function withoutMerge(work: AcceptedTask): AcceptedTask {
   const isWhole = work.isCommitted || work.leavesReport;
-  if (!work.bringsNothing || !isWhole) return work;
-  // The operator had merged what it chose.
-  const foundAt = work.foundAt ?? (work.choosesNothing ? undefined : acceptedAt);
-  return { ...work, fate: MERGED, foundAt };
+  return work.bringsNothing && isWhole ? { ...work, fate: MERGED } : work;
 }
 
 /**
