@@ -47,8 +47,8 @@ test.each([
   [[], null],
   [["Add a total\n\nof it"], "Sort the list\nAdd a total\nof it"],
   [["Add a total", "Round it:\n\n- up\n- never down"], "… Round it:\n- up - never down"],
-  [["Add a total", `Mend this:\n\n${"x".repeat(50)}`], `Mend this: ${"x".repeat(28)}…`],
-  [["Add a total, rounded", "x".repeat(50)], `${"x".repeat(39)}…`],
+  [["Add a total", `Mend this:\n\n${"x".repeat(50)}`], `Mend this:\n${"x".repeat(29)}…`],
+  [["Add a total, rounded up", "x".repeat(50)], `${"x".repeat(39)}…`],
 ])("quotes the end of a conversation in a task for agents: %j", (added, quote) => {
   const objective = agentLoopObjective(after(...added.map(said)));
   expect(newestWords(objective, 40)).toBe(quote);

@@ -74,14 +74,16 @@ export function agentLoopObjective({ taskId: _, ...project }: Project): string {
  */
 export function newestWords(objective: string, limit: number): string | null {
   const said = objective.slice(0, objective.lastIndexOf("\n\nMission source"));
-  const [first = "", added] = said.split(`\n\n${ADDED}\n`);
-  if (added === undefined) return null;
+  const [first = "", ...rest] = said.split(`\n\n${ADDED}\n`);
+  if (rest.length === 0) return null;
+  const added = rest.join("\n\n");
   const ask = first.slice(first.indexOf(ASK) + ASK.length).trim();
   const [cut, ...paragraphs] = `\n\n${ask}\n\n${added}`.slice(2 - limit).split("\n\n");
   if (paragraphs.length === 0) {
     // A pasted log says little without the words before it.
     const [last = "", before = ""] = added.split("\n\n").reverse();
-    return clipOneLine(before.length < limit / 2 ? `${before} ${last}` : last, limit);
+    if (before === "" || before.length > limit / 2) return clipOneLine(last, limit);
+    return `${singleLine(before)}\n${clipOneLine(last, limit - before.length)}`;
   }
   return (cut ? "… " : "") + paragraphs.map(singleLine).join("\n");
 }

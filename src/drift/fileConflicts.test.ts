@@ -118,6 +118,7 @@ const [BEFORE, MERGED, AFTER] = ["T09:00:00Z", "T11:00:00Z", "T12:00:00Z"].map(
 ) as [string, string, string];
 const merge = { taskId: "TASK-1", agent: "codex", chainPosition: 3, at: MERGED };
 const mine = { ...taken("codex"), taskId: "TASK-1" };
+const had = { ...mine, bringsNothing: true } as const;
 const taskTimes = { "TASK-1": { last: AFTER, accepted: MERGED } };
 
 it("names no pair where one task was started after the other's work was merged", () => {
@@ -134,11 +135,13 @@ it("names no pair where one task was started after the other's work was merged",
 
 it.each<[string, (typeof merge)[], AcceptedTask, number]>([
   ["merged by hand", [], { ...mine, foundAt: MERGED }, 0],
-  ["merged by hand before its accept", [], { ...mine, bringsNothing: true }, 0],
+  ["merged by hand before its accept", [], { ...had, fate: { kind: "merged" } }, 0],
   ["merged by hand, and its copy is gone", [], { ...mine, fate: { kind: "nothingLeft" } }, 0],
   ["merged by hand, and again since", [{ ...merge, at: AFTER }], { ...mine, foundAt: MERGED }, 1],
   ["only accepted", [], mine, 1],
-  ["only reviewed", [], { ...mine, bringsNothing: true, choosesNothing: true }, 1],
+  ["only reviewed", [], { ...had, choosesNothing: true, fate: { kind: "merged" } }, 1],
+  ["accepted, and never committed", [], { ...had, fate: { kind: "uncommitted" } }, 1],
+  ["accepted on another computer", [], { ...had, commit: "a", fate: { kind: "nothingLeft" } }, 1],
 ])("a task began after the other's work was %s", (_, promotions, accepted, left) => {
   const conflicts = detectFileConflicts([returned(1), returned(2)]);
   const packets = new Map([["TASK-2", { created: "2026-05-01T11:30:00Z", signals: [] }]]);

@@ -306,9 +306,12 @@ export function withoutSuccessors(
   { promotions, acceptedTasks, taskTimes }: Merges,
 ): FileConflict[] {
   const mergedAt = new Map(promotions.map(({ taskId, at }) => [taskId, Date.parse(at)]));
-  for (const { taskId, foundAt, fate, bringsNothing, choosesNothing } of acceptedTasks) {
-    // Work with nothing left to merge when he accepted it was merged by hand before.
-    const isOlder = fate.kind === "nothingLeft" || (bringsNothing && !choosesNothing);
+  for (const { taskId, commit, foundAt, fate, bringsNothing, choosesNothing } of acceptedTasks) {
+    // Where nothing was left to merge when he accepted it, he had merged it by hand.
+    const isOlder =
+      fate.kind === "nothingLeft"
+        ? commit === undefined
+        : fate.kind === "merged" && bringsNothing && !choosesNothing;
     const at = foundAt ?? (isOlder ? taskTimes[taskId]?.accepted : undefined);
     if (at) mergedAt.set(taskId, Math.max(Date.parse(at), mergedAt.get(taskId) ?? 0));
   }

@@ -1,8 +1,10 @@
 import type { OpsSnapshot } from "../../common/board/opsSnapshot.js";
+import { filesSeenChanged } from "../../common/board/packet/returns.js";
 import type { StateRead } from "../../common/board/packet/states.js";
 import type { LaneDiff } from "../../common/verify/laneDiff.js";
 import { answerWithin } from "../lib/answerWithin.js";
 import { acceptedWork, isOnlyReviewed } from "./acceptedWork.js";
+import { latestLaneReturn } from "./laneRecords.js";
 import { standingOnBoard } from "./standingOnBoard.js";
 import { trustedDispatchPin } from "./verifyState.js";
 
@@ -24,9 +26,10 @@ export async function isWorkUnmerged(
   const answers = lanes.map(async ({ agent, stage }) => {
     const copy = trustedDispatchPin(ops, taskId, agent);
     if ((stage !== "returned" && stage !== "ended") || !copy.ok) return false;
-    // He may have merged it by hand. If git can't tell, he is warned.
+    // He may have merged it by hand. If git can't tell, what it saw at the return counts.
     const diff = await answerWithin(PATIENCE_MS, diffOf(copy.workspacePath));
-    return diff === null || diff.files.length > 0;
+    const seen = filesSeenChanged(latestLaneReturn(ops, taskId, agent)?.scopeNote);
+    return (diff?.files.length ?? seen) !== 0;
   });
   return (await Promise.all(answers)).includes(true);
 }
